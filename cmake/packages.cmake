@@ -1,0 +1,51 @@
+# One library a folder. Its sources, tests and benchmarks are found, not listed:
+#   src/<name>/**.cpp         zorv-<name>
+#   tests/<name>/**_test.cpp  tests-<name>, run by CTest
+#   bench/<name>/**_bench.cpp bench-<name>
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(spdlog REQUIRED)
+find_package(OpenSSL REQUIRED)
+find_package(EXPAT REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+pkg_check_modules(libzip REQUIRED IMPORTED_TARGET libzip)
+pkg_check_modules(sqlite3 REQUIRED IMPORTED_TARGET sqlite3)
+pkg_check_modules(rtmidi REQUIRED IMPORTED_TARGET rtmidi)
+pkg_check_modules(fluidsynth REQUIRED IMPORTED_TARGET fluidsynth)
+pkg_check_modules(sdl2 REQUIRED IMPORTED_TARGET sdl2)
+include(GoogleTest)
+
+function(zorv_package name)
+    cmake_parse_arguments(ARG "" "" USES ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
+    # The program's entry and its window module are built apart.
+    list(FILTER sources EXCLUDE REGEX "/desktop/(main\\.cpp|window/gtk/)")
+    if(sources)
+        add_library(zorv-${name} STATIC ${sources})
+        target_include_directories(zorv-${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+        target_link_libraries(zorv-${name} PUBLIC ${ARG_USES})
+    else()
+        add_library(zorv-${name} INTERFACE)
+        target_include_directories(zorv-${name} INTERFACE ${CMAKE_SOURCE_DIR}/src)
+        target_link_libraries(zorv-${name} INTERFACE ${ARG_USES})
+    endif()
+
+    file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${name}/*_test.cpp)
+    if(tests)
+        add_executable(tests-${name} ${tests})
+        target_include_directories(tests-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+        target_compile_definitions(tests-${name} PRIVATE PROJECT_SOURCE="${CMAKE_SOURCE_DIR}")
+        target_link_libraries(tests-${name} PRIVATE zorv-${name} GTest::gmock GTest::gtest_main)
+        gtest_discover_tests(tests-${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+                             PROPERTIES TIMEOUT 120)
+    endif()
+
+    file(GLOB_RECURSE benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}/*_bench.cpp)
+    if(benches)
+        add_executable(bench-${name} ${benches})
+        target_link_libraries(bench-${name} PRIVATE zorv-${name} benchmark::benchmark_main)
+    endif()
+endfunction()
