@@ -1,0 +1,37 @@
+#pragma once
+// All that the base library asks of the operating system. Another system gets another platform.cpp.
+
+#include "base/types.hpp"
+
+#include <chrono>
+#include <filesystem>
+#include <span>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+namespace zorv::platform {
+
+/// Files created from now on can be read by this user only.
+void keep_files_private();
+/// Whether nobody but this user or the administrator could have written the file.
+bool is_trusted_file(const std::filesystem::path& path);
+
+/// Shown by debuggers and system monitors; cut to what the system can hold.
+void name_thread(const std::string& name);
+/// Unguessable bytes.
+void fill_random(std::span<u8> bytes);
+/// What to add to UTC for this machine's time at that moment.
+std::chrono::seconds local_offset(std::chrono::sys_seconds moment);
+
+/// Fails when the file exists.
+std::error_code write_new_file(const std::filesystem::path& path, std::string_view bytes, bool flush);
+/// Makes the names in a folder safe, after a rename.
+void flush_folder(const std::filesystem::path& folder);
+/// Makes everything on the folder's disk safe.
+void flush_disk(const std::filesystem::path& folder);
+
+/// The running program's own file; empty when the system does not tell.
+std::filesystem::path executable();
+
+} // namespace zorv::platform
