@@ -1,0 +1,19 @@
+#pragma once
+// The last step of everyone who makes a score: from notes, controls and a tempo map to a complete one.
+
+#include "core/score.hpp"
+
+namespace zorv {
+
+/// What the length of a piece is measured by.
+enum class ScoreEnd : u8 { LastNote, LastNoteOrControl };
+
+/// Puts the notes in order (tick, track, pitch), numbers them, puts the controls in order, and computes all
+/// clock times, the bars, the duration and the difficulty. Tracks and their note counts stay as they are.
+void finish_score(SongScore& score, ScoreEnd end = ScoreEnd::LastNote);
+
+/// The parts of it, for a piece that keeps its bars and duration.
+void sort_notes(std::vector<NoteEvent>& notes);
+void number_and_time(SongScore& score);
+
+} // namespace zorv
