@@ -1,0 +1,23 @@
+#include "db/error.hpp"
+
+#include <fmt/format.h>
+
+namespace zorv {
+
+std::string DbError::message() const {
+    switch (kind) {
+    case Kind::Sqlite: return "sqlite error: " + text;
+    case Kind::Io: return "i/o error: " + text;
+    case Kind::Migration: return "migration error: " + text;
+    case Kind::NotFound: return "record not found: " + text;
+    case Kind::InvalidInput: return "invalid input: " + text;
+    case Kind::Forbidden: return "forbidden operation: " + text;
+    case Kind::InsufficientCoins:
+        return fmt::format("insufficient coins: required {}, available {}", required, available);
+    case Kind::AlreadyPurchased:
+        return fmt::format("shop item '{}' already purchased for account '{}'", text, account_id);
+    }
+    return text;
+}
+
+} // namespace zorv
