@@ -1,0 +1,43 @@
+#pragma once
+// One note that the learner has to play, and how it went. Summary, points, duels and the learner's model are
+// all computed from a list of these.
+
+#include "core/score.hpp"
+#include "engine/session_config.hpp"
+
+namespace zorv {
+
+enum class NoteGrade : u8 { Pending, Perfect, Good, Early, Late, Missed };
+JSON_ENUM(NoteGrade, "pending", "perfect", "good", "early", "late", "missed")
+
+struct NoteResult {
+    std::optional<f64> offset_ms;      // played minus written time
+    std::optional<f64> played_at_ms;   // times are score time
+    std::optional<f64> released_at_ms; // when the sound ended: key up and pedal up
+    f64 time_ms{};
+    f64 duration_ms{};
+    u32 note_id{};        // NoteEvent::id
+    u32 wrong_attempts{}; // wrong notes played while this one was waited for
+    u32 combo_at_hit{};
+    NoteGrade grade = NoteGrade::Pending;
+    u8 pitch{};
+    u8 velocity{};     // written
+    u8 hit_velocity{}; // played
+    bool key_released{};
+};
+
+constexpr bool is_hit(NoteGrade grade) { return grade != NoteGrade::Pending && grade != NoteGrade::Missed; }
+
+/// What a note of this grade adds to the accuracy, from 0 to 1.
+constexpr f64 accuracy_weight(NoteGrade grade) {
+    constexpr f64 weights[]{0, 1.0, 0.9, 0.75, 0.75, 0};
+    return weights[static_cast<u8>(grade)];
+}
+
+NoteGrade grade_of(f64 offset_ms);
+
+/// The notes of a score that the learner plays with these hands, by time, then pitch. This is the only place
+/// that decides it: everything that names or counts a session's notes relies on the same list.
+std::vector<NoteResult> notes_to_play(const SongScore& score, HandFilter hands);
+
+} // namespace zorv

@@ -1,0 +1,217 @@
+#pragma once
+// A practice session follows one score in time for one player: it says what has to sound, waits or marches
+// on, and grades every note that is played. It has no thread, lock or clock of its own. Its owner hands it
+// the time that passed and the notes that were played, one after the other.
+
+#include "engine/live_score.hpp"
+#include "engine/playback.hpp"
+#include "engine/session_summary.hpp"
+
+#include <bitset>
+#include <map>
+#include <memory>
+
+namespace zorv {
+
+/// A played note or a change of the sustain pedal. A note-on with velocity 0 is a note-off.
+struct PlayedInputEvent {
+    f64 timestamp_ms{};
+    u8 pitch_midi{};
+    u8 velocity{};
+    bool is_note_on{};
+    bool sustain_down{};
+    std::optional<f64> cents_offset; // heard by the pitch detection
+
+    bool operator==(const PlayedInputEvent&) const = default;
+};
+JSON_RECORD(PlayedInputEvent, KEY(timestamp_ms), KEY(pitch_midi), KEY(velocity), KEY(is_note_on),
+            KEY(sustain_down, Dflt), KEY(cents_offset, Dflt))
+
+/// A note as it was graded, for immediate feedback. A wrong note is a missed one with offset 0.
+struct GradedEvent {
+    f64 offset_ms{};
+    f64 time_ms{};
+    u8 pitch{};
+    NoteGrade grade{};
+
+    bool operator==(const GradedEvent&) const = default;
+};
+
+/// A stretch of the score in which the player may play anything.
+struct FreeRegion {
+    f64 start_ms{};
+    f64 end_ms{};
+};
+
+/// The notes to be struck together next, as those who listen to a guitar or bass need them.
+struct ChordTarget {
+    f64 time_ms{};
+    std::vector<u8> pitches;     // ascending, each once
+    u64 first_index{};           // in note_results()
+    f64 since_last_attempt_ms{}; // infinite when there was none
+    bool same_as_last{};         // the same pitches as the last attempt
+};
+
+struct SessionStatus {
+    std::vector<u8> waiting_pitches;
+    std::vector<GradedEvent> recent_graded; // the last 8 that nobody has taken yet
+    f64 playhead_ms{};
+    f64 duration_ms{};
+    f64 tempo_factor{};
+    u64 graded{};
+    u64 missed{};
+    u64 wrong{};
+    u64 total_targets{};
+    f64 accuracy_pct{};
+    u32 combo{};
+    u32 best_combo{};
+    bool paused{};
+    bool finished{};
+    bool counting_in{};
+    bool waiting{};
+    PracticeMode mode{};
+    HandFilter hand_filter{};
+};
+
+class PracticeSession {
+public:
+    /// Starts rewound, with its count-in. To change mode, hands or count-in, build a new session over the
+    /// same score().
+    PracticeSession(std::shared_ptr<const SongScore> score, SessionConfig config);
+    PracticeSession(SongScore score, SessionConfig config);
+
+    // Time. What falls due is appended to `due`.
+    void advance(f64 elapsed_ms, SessionEvents& due); // wall time, any length
+    void seek(f64 to_ms, SessionEvents& due);
+    void restart(); // silence what sounds yourself
+    void set_paused(bool paused) { paused_ = paused; }
+
+    // The player. `latency_ms` is how long ago the note was really played.
+    void handle_input(const PlayedInputEvent& event, f64 latency_ms = 0);
+    /// Moves the notes graded since the last call into `graded`, whose own content is dropped.
+    void take_graded(std::vector<GradedEvent>& graded);
+
+    // Settings that take effect at once.
+    void set_tempo_factor(f64 factor);
+    void set_loop(LoopRange loop);
+    void set_metronome(bool on) { config_.metronome_enabled = on; }
+    void set_accompaniment(bool on) { config_.accompaniment_enabled = on; }
+    void set_start_position(f64 start_ms); // restarts there
+    void set_free_regions(std::vector<FreeRegion> regions);
+    void extend_duration(f64 duration_ms); // never shortens
+
+    const SessionConfig& config() const { return config_; }
+    const std::shared_ptr<const SongScore>& score() const { return score_; }
+    f64 playhead_ms() const { return playhead_ms_; } // score time, negative during the count-in
+    f64 duration_ms() const { return duration_ms_; }
+    f64 start_position_ms() const { return start_position_ms_; }
+    bool paused() const { return paused_; }
+    bool finished() const { return finished_; }
+    bool waiting() const { return waiting_; } // for the player, in wait mode
+    u64 wrong_notes() const { return wrong_notes_; }
+    u32 combo() const { return combo_; }
+    u32 best_combo() const { return best_combo_; }
+    /// Everything played since the last restart.
+    const std::vector<PlayedInputEvent>& input_log() const { return input_log_; }
+
+    /// One for each note to play, by time: with its id, its grade and how it was played.
+    const std::vector<NoteResult>& note_results() const { return notes_; }
+    SessionStatus status() const;
+    LiveScore live_score() const;
+    ScoreTimeline score_timeline() const;
+    SessionSummary summary() const;
+    DuelMeasures duel_measures() const;
+
+    /// What a guitar or bass player should strike next: the current step and up to two more. None for piano.
+    std::vector<ChordTarget> upcoming_steps(f64 lookahead_ms) const;
+
+private:
+    using Pitches = std::bitset<256>;
+
+    struct Press {
+        f64 time_ms{};    // score time
+        f64 elapsed_ms{}; // wall time
+        u8 velocity{};
+    };
+    using Presses = std::map<u8, Press>;
+
+    /// The pending notes among notes_[first, end): to be played together.
+    struct Step {
+        u64 first{};
+        u64 end{};
+        f64 time_ms{};
+        Pitches pitches;
+    };
+
+    // The clock
+    bool counting_in() const { return playhead_ms_ < origin_ms_ - rules::same_time_ms; }
+    bool settle(f64 budget_ms, SessionEvents& due);
+    f64 run(f64 budget_ms, SessionEvents& due);
+    void move_playhead(f64 to_ms, bool leaping, SessionEvents& due);
+    void miss_overdue(f64 now_ms, f64 grace_ms);
+    void wrap_loop(SessionEvents& due);
+    void jump(f64 to_ms);
+    void finish(SessionEvents& due);
+
+    // The notes
+    u64 index_at(f64 time_ms) const;
+    void forget_grades(f64 from_ms, f64 to_ms);
+    void set_grade(NoteResult& note, NoteGrade grade);
+    void hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms);
+    NoteResult* nearest_pending(u8 pitch, f64 time_ms);
+    bool is_awaited(u8 pitch, f64 from_ms, f64 to_ms) const;
+
+    // What is played
+    void play_in_time(u8 pitch, const Press& press);
+    void play_for_step(u8 pitch, const Press& press);
+    bool keep_for_next_round(u8 pitch, Press press, f64 window_ms);
+    void begin_next_round();
+    bool count_wrong(u8 pitch, f64 time_ms);
+    void release_key(u8 pitch);
+    void move_pedal(bool down);
+    void end_ringing();
+    std::optional<Step> next_step() const;
+    bool is_strum(const Step& step) const { return leniency_.strummed && step.pitches.count() > 1; }
+    f64 press_window(const Step& step) const;
+    bool resolve(const Step& step);
+    void remember_attempt(const Pitches& pitches);
+    std::optional<ChordTarget> chord_target(f64 before_ms, f64 after_ms) const;
+
+    std::shared_ptr<const SongScore> score_;
+    SessionConfig config_;
+    rules::Leniency leniency_;
+    Playback playback_;
+    std::vector<FreeRegion> free_regions_;
+    f64 start_position_ms_{};
+    f64 duration_ms_{};
+
+    f64 playhead_ms_{};
+    f64 origin_ms_{};  // where playing began last: notes before it were skipped, the count-in ends there
+    f64 elapsed_ms_{}; // wall time since the restart
+    f64 waited_ms_{};  // wall time at the current step
+    bool started_{};
+    bool paused_{};
+    bool waiting_{};
+    bool finished_{};
+
+    std::vector<NoteResult> notes_;
+    u64 next_pending_{};          // the first note still to be played since the last jump
+    std::array<u64, 6> grades_{}; // how many notes have each grade
+    std::vector<u64> ringing_;    // notes hit whose sound has not ended
+    u64 wrong_notes_{};
+    u32 combo_{};
+    u32 best_combo_{};
+
+    bool sustain_down_{};
+    Pitches held_keys_;
+    Presses held_;                      // presses that no step has used yet, keys still down
+    Presses recent_;                    // the same, keys already up or strings struck
+    Presses next_round_;                // struck just before the loop wraps, for its first notes
+    Pitches attempt_;                   // what the last chord on guitar or bass was made of
+    std::optional<f64> attempt_at_ms_;  // wall time
+    std::map<u8, f64> attempted_at_ms_; // of every string pitch lately
+    std::vector<PlayedInputEvent> input_log_;
+    std::vector<GradedEvent> graded_log_;
+};
+
+} // namespace zorv
