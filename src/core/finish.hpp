@@ -12,8 +12,9 @@ enum class ScoreEnd : u8 { LastNote, LastNoteOrControl };
 /// clock times, the bars, the duration and the difficulty. Tracks and their note counts stay as they are.
 void finish_score(SongScore& score, ScoreEnd end = ScoreEnd::LastNote);
 
-/// The parts of it, for a piece that keeps its bars and duration.
+/// Its parts, for a piece that keeps its bars and duration.
 void sort_notes(std::vector<NoteEvent>& notes);
 void number_and_time(SongScore& score);
+u64 score_end(const SongScore& score, ScoreEnd end);
 
 } // namespace zorv
