@@ -1,0 +1,152 @@
+#include "base/json/write.hpp"
+
+#include <charconv>
+#include <cmath>
+
+namespace zorv::json {
+
+namespace {
+
+constexpr bool is_plain(char c) { return static_cast<u8>(c) >= 0x20 && c != '"' && c != '\\'; }
+
+/// `largest` is the highest power of ten that is written in plain digits, -`smallest` the lowest.
+template <class F> void append_shortest(std::string& out, F value, int smallest, int largest, Layout layout) {
+    if (!std::isfinite(value)) {
+        out += "null";
+        return;
+    }
+    char text[32]; // "-d.ddde-05"
+    const char* end = std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
+    const char* first = text;
+    if (*first == '-') out += *first++;
+
+    const std::string_view number(first, end);
+    const auto e = number.find('e');
+    int exponent = 0;
+    std::from_chars(first + e + 2, end, exponent);
+    if (number[e + 1] == '-') exponent = -exponent;
+    char digits[20];
+    const int count = e == 1 ? 1 : static_cast<int>(e) - 1;
+    digits[0] = number[0];
+    for (int i = 1; i < count; ++i) digits[i] = number[i + 1];
+
+    if (exponent < -smallest || exponent > largest) {
+        out += number.substr(0, e);
+        out += 'e';
+        if (exponent > 0 && layout == Layout::pretty) out += '+';
+        out += std::to_string(exponent);
+    } else if (exponent < 0) {
+        out += "0.";
+        out.append(-exponent - 1, '0').append(digits, count);
+    } else if (exponent >= count - 1) {
+        out.append(digits, count).append(exponent - count + 1, '0');
+        out += ".0";
+    } else {
+        out.append(digits, exponent + 1);
+        out += '.';
+        out.append(digits + exponent + 1, count - exponent - 1);
+    }
+}
+
+} // namespace
+
+void append_number(std::string& out, f64 value, Layout layout) { append_shortest(out, value, 5, 15, layout); }
+
+void append_number(std::string& out, f32 value, Layout layout) {
+    if (layout == Layout::exact)
+        append_number(out, f64{value}, layout);
+    else
+        append_shortest(out, value, 6, 12, layout);
+}
+
+void append_text(std::string& out, std::string_view text) {
+    out += '"';
+    auto run = text.begin(); // copied at once up to the next character that needs an escape
+    for (auto c = run; c != text.end(); ++c) {
+        if (is_plain(*c)) continue;
+        out.append(run, c);
+        run = c + 1;
+        out += '\\';
+        switch (*c) {
+        case '\b': out += 'b'; break;
+        case '\t': out += 't'; break;
+        case '\n': out += 'n'; break;
+        case '\f': out += 'f'; break;
+        case '\r': out += 'r'; break;
+        case '"':
+        case '\\': out += *c; break;
+        default: out += *c < 0x10 ? "u000" : "u001"; out += "0123456789abcdef"[*c % 16];
+        }
+    }
+    out.append(run, text.end());
+    out += '"';
+}
+
+void Writer::open(char bracket) {
+    out_ += bracket;
+    first_ = true;
+    ++depth_;
+}
+
+void Writer::item() {
+    if (!first_) out_ += ',';
+    first_ = false;
+    new_line();
+}
+
+void Writer::key(std::string_view key) {
+    item();
+    text(key);
+    out_ += layout_ == Layout::pretty ? ": " : ":";
+}
+
+void Writer::close(char bracket) {
+    --depth_;
+    if (!first_) new_line();
+    first_ = false;
+    out_ += bracket;
+}
+
+void Writer::new_line() {
+    if (layout_ != Layout::pretty) return;
+    out_ += '\n';
+    out_.append(2 * depth_, ' ');
+}
+
+void Writer::record(const Record& record, const void* value) {
+    open('{');
+    members(record, value);
+    close('}');
+}
+
+void Writer::tagged(const Tagged& type, std::size_t index, const void* value) {
+    open('{');
+    key(type.tag);
+    text(type.names[index]);
+    members(*type.variants[index].record, value);
+    close('}');
+}
+
+void Writer::members(const Record& record, const void* value) {
+    for (const Field& field : record.fields) {
+        const void* member = field.in(value);
+        if (field.is(flags::Flat)) {
+            members(*field.type->record, member);
+        } else if (!field.is(flags::Omit) || !field.type->is_blank(member)) {
+            key(field.key);
+            field.type->write(*this, member);
+        }
+    }
+}
+
+void Writer::value(const Value& value) {
+    value.visit([this](const auto& data) {
+        using T = std::decay_t<decltype(data)>;
+        if constexpr (std::same_as<T, std::monostate>)
+            null();
+        else
+            write(*this, data);
+    });
+}
+
+} // namespace zorv::json
