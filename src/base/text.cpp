@@ -90,6 +90,24 @@ std::vector<std::string_view> split_trimmed(std::string_view text, char separato
     return pieces;
 }
 
+std::vector<std::string_view> words(std::string_view text) {
+    std::vector<std::string_view> found;
+    std::string_view rest = trim(text);
+    while (!rest.empty()) {
+        std::string_view after = rest;
+        std::size_t length = 0;
+        while (!after.empty()) {
+            const Decoded next = decode(after);
+            if (is_white_space(next.character)) break;
+            after.remove_prefix(next.length);
+            length += next.length;
+        }
+        found.push_back(rest.substr(0, length));
+        rest = trim(after);
+    }
+    return found;
+}
+
 std::string join(const std::vector<std::string>& pieces, std::string_view separator) {
     return fmt::format("{}", fmt::join(pieces, separator));
 }

@@ -19,6 +19,8 @@ bool equal_ignoring_case(std::string_view a, std::string_view b);
 /// The pieces between separators, empty ones included: a text without separator is one piece.
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::vector<std::string_view> split_trimmed(std::string_view text, char separator);
+/// The pieces between runs of white space; none of them is empty.
+std::vector<std::string_view> words(std::string_view text);
 std::string join(const std::vector<std::string>& pieces, std::string_view separator);
 
 struct SplitText {

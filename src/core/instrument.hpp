@@ -1,6 +1,7 @@
 #pragma once
 // The instruments a learner can play and the tunings of those with strings.
 
+#include "base/json/record.hpp"
 #include "base/types.hpp"
 
 #include <array>
@@ -13,6 +14,7 @@
 namespace zorv {
 
 enum class InstrumentKind : u8 { Piano, Guitar, Bass };
+JSON_ENUM(InstrumentKind, "piano", "guitar", "bass")
 
 inline constexpr std::array all_instruments{InstrumentKind::Piano, InstrumentKind::Guitar,
                                             InstrumentKind::Bass};

@@ -1,0 +1,125 @@
+#pragma once
+// The words of lesson text: note names, chords, keys, metres and sounds, and the tokens of a voice line.
+// A reader that can say what is wrong returns a plain message; the parser adds the file and the line.
+
+#include "base/numbers.hpp"
+#include "base/result.hpp"
+#include "core/instrument.hpp"
+#include "curriculum/design.hpp"
+
+#include <fmt/format.h>
+#include <map>
+#include <string_view>
+
+namespace zorv {
+
+template <class T = void> using Parsed = Result<T, std::string>;
+
+template <class... Args> auto refuse(fmt::format_string<Args...> format, Args&&... args) {
+    return fail(fmt::format(format, std::forward<Args>(args)...));
+}
+
+inline constexpr u64 ticks_per_quarter = 480;
+inline constexpr u64 ticks_per_whole = 4 * ticks_per_quarter;
+
+struct Metre {
+    u8 numerator = 4, denominator = 4;
+    bool operator==(const Metre&) const = default;
+};
+constexpr u64 beat_ticks(Metre metre) { return ticks_per_whole / metre.denominator; }
+constexpr u64 bar_ticks(Metre metre) { return ticks_per_whole * metre.numerator / metre.denominator; }
+
+struct Key {
+    i8 fifths{}; ///< sharps positive, flats negative
+    bool minor{};
+    bool operator==(const Key&) const = default;
+};
+
+/// Bars a to b of a section, counted from 1, b included.
+struct BarSpan {
+    std::size_t first{}, last{};
+};
+
+struct NoteName {
+    int semitone{}; ///< from C, not wrapped: "Cb" is -1
+    std::string_view rest;
+};
+/// A capital letter and at most `accidentals` sharps or flats from the front of the text.
+std::optional<NoteName> read_note_name(std::string_view text, std::size_t accidentals = ~std::size_t{0});
+std::optional<u8> parse_pitch_class(std::string_view text); ///< "Bb"
+std::optional<u8> parse_midi_note(std::string_view text);   ///< "Bb4"
+
+/// What a chord's suffix says: the family that the band voices, and all its tones.
+struct ChordKind {
+    std::string_view suffix;
+    PlanQuality quality;
+    u16 tones; ///< bit k: the note k semitones above the root
+};
+struct ChordSymbol {
+    std::string text; ///< as written, with its "/" bass
+    u8 root_pc{};
+    std::optional<u8> bass_pc;
+    const ChordKind* kind{};
+
+    bool has_tone(u8 pitch) const { return kind->tones >> ((pitch + 12 - root_pc) % 12) & 1; }
+};
+std::optional<ChordSymbol> parse_chord(std::string_view text);
+ChordSymbol transposed(const ChordSymbol& chord, int semitones);
+
+std::optional<Key> parse_key(std::string_view text);      ///< "Eb minor"; "pent" is read as major
+std::optional<Metre> parse_metre(std::string_view text);  ///< "6/8"
+std::optional<BarSpan> parse_span(std::string_view text); ///< "3" or "2-4"
+std::optional<u8> tone_program(std::string_view tone);    ///< the General MIDI program of "grand", or of "40"
+
+/// A decimal number, a leading "+" allowed. What is not finite is no number.
+template <class T> std::optional<T> read_number(std::string_view text) {
+    if (text.starts_with('+')) text.remove_prefix(text.starts_with("+-") ? text.size() : 1);
+    const auto value = parse_number<T>(text);
+    if constexpr (std::floating_point<T>)
+        if (value && !std::isfinite(*value)) return {};
+    return value;
+}
+
+struct Pitch {
+    u8 midi{};
+    std::optional<u8> finger;
+    std::optional<u8> string, fret; ///< string 1 is the thinnest
+    bool operator==(const Pitch&) const = default;
+};
+
+/// One token of a voice line.
+struct Item {
+    enum Kind : u8 { Rest, Stop, Notes, Level, Hairpin } kind = Rest;
+    u8 velocity{}; ///< of a Level
+    bool grace{}, tie{};
+    std::optional<design::StrumDirection> strum;
+    u64 duration = ticks_per_quarter;    ///< in the bar: 0 for dynamics and grace notes
+    std::vector<Pitch> pitches;          ///< of Notes: several for a chord or a strum
+    std::vector<std::string_view> marks; ///< from a fixed list of names, in the order written
+};
+
+/// What the lines above have told about instrument and hands.
+struct PlayingState {
+    struct ShapeString {
+        u8 string{}, fret{};
+        std::optional<u8> finger;
+    };
+
+    InstrumentKind instrument{};
+    GuitarTuning tuning;
+    u8 capo{};
+    std::optional<u8> position;                                          ///< the fret under the first finger
+    std::map<std::string, std::map<u8, u8>, std::less<>> fingers;        ///< voice, key: finger
+    std::map<std::string, std::vector<ShapeString>, std::less<>> shapes; ///< chord shapes by name
+};
+
+/// The last octave written on the line: a note name without one takes it over.
+using Octave = std::optional<int>;
+
+/// Takes one note off the front of `text`.
+Parsed<Pitch> read_pitch(const PlayingState& state, std::string_view voice, std::string_view& text,
+                         Octave& octave);
+Parsed<Item> read_item(const PlayingState& state, std::string_view voice, std::string_view token,
+                       Octave& octave);
+
+} // namespace zorv

@@ -1,0 +1,79 @@
+#pragma once
+// The song library as a learner sees it: which songs there are, what each costs, whether it is theirs, and
+// what their history with older songs is worth. The shelf is read once at the start and never changes.
+
+#include <filesystem>
+#include <map>
+#include <set>
+
+#include "base/json/value.hpp"
+#include "curriculum/error.hpp"
+#include "curriculum/records.hpp"
+
+namespace zorv {
+
+/// True when the library was compiled and written, false when the one in `data_dir` was up to date.
+Result<bool, CurriculumError> ensure_library_files(const std::filesystem::path& data_dir);
+
+Result<SongScore, CurriculumError> load_song_score(const std::filesystem::path& data_dir,
+                                                   const SongEntry& song);
+
+/// Coins for a song of this level; none for a free one.
+std::optional<u32> price_for_level(u8 level);
+
+struct BestResult {
+    f64 accuracy_pct{};
+    i32 stars{};
+};
+using BestResults = std::map<std::string, BestResult>; ///< by song id
+
+struct SongDetails {
+    u8 level{};
+    std::string skill_level, blurb, key, metre;
+    f64 tempo_bpm{};
+    u32 bars{};
+    std::optional<std::string> version_of;
+    std::optional<u32> cost_coins;
+    bool owned{};
+    std::optional<f64> previous_best_pct; ///< in the older songs that this one replaces
+    std::optional<i32> previous_best_stars;
+    Rights rights;
+    std::string tip_title, tip_body;
+};
+JSON_RECORD(SongDetails, KEY(level), KEY(skill_level), KEY(blurb), KEY(key), KEY(metre), KEY(tempo_bpm),
+            KEY(bars), KEY(version_of), KEY(cost_coins), KEY(owned), KEY(previous_best_pct),
+            KEY(previous_best_stars), KEY(rights), KEY(tip_title), KEY(tip_body))
+
+struct SongOffer {
+    std::string id, title, blurb;
+    u32 price{};
+};
+
+class SongShelf {
+public:
+    SongShelf() = default;
+    SongShelf(std::vector<SongEntry> entries, std::vector<IdMapping> map);
+    static Result<SongShelf, CurriculumError> load(const std::filesystem::path& data_dir);
+
+    const std::vector<SongEntry>& entries() const { return entries_; }
+    const SongEntry* entry(std::string_view id) const;
+    /// The song that stands for a saved id today; an id without a successor stands for itself.
+    std::string current_id(std::string_view saved_id) const;
+    std::vector<std::pair<std::string, std::string>> successors() const; ///< old id, new id
+    std::vector<SongOffer> for_sale() const;
+
+    /// Free, bought, or successor of an older song that was bought or played.
+    bool owned(std::string_view id, const std::set<std::string>& bought, const BestResults& results) const;
+    std::optional<SongDetails> details(std::string_view id, const std::set<std::string>& bought,
+                                       const BestResults& results) const;
+
+private:
+    std::vector<SongEntry> entries_;
+    std::vector<IdMapping> map_;
+};
+
+/// The hand settings that a song takes over from the older one it replaces: the split, but not the overrides,
+/// which belong to tracks that are gone.
+json::Value carried_hand_config(const json::Value& old_config);
+
+} // namespace zorv
