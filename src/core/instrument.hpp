@@ -21,9 +21,9 @@ inline constexpr std::array all_instruments{InstrumentKind::Piano, InstrumentKin
 
 /// Open strings from the lowest-pitched to the highest. Strings are numbered the other way: 1 is the highest.
 struct GuitarTuning {
-    std::string id;
-    std::string name;
-    std::vector<u8> open_midi;
+    std::string id{};
+    std::string name{};
+    std::vector<u8> open_midi{};
 
     bool operator==(const GuitarTuning&) const = default;
 };

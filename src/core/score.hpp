@@ -30,18 +30,18 @@ struct NoteEvent {
     u8 channel{};
     u64 track_idx{};
     Hand hand = Hand::Unassigned;
-    std::optional<u8> finger;
-    std::optional<u8> string_num; // 1 is the highest-pitched string
-    std::optional<u8> fret;
-    std::optional<std::string> dynamic_marking;
-    std::optional<std::string> lyric;
+    std::optional<u8> finger{};
+    std::optional<u8> string_num{}; // 1 is the highest-pitched string
+    std::optional<u8> fret{};
+    std::optional<std::string> dynamic_marking{};
+    std::optional<std::string> lyric{};
 
     bool operator==(const NoteEvent&) const = default;
 };
 
 struct TrackInfo {
     u64 index{}; // position in SongScore::tracks
-    std::string name;
+    std::string name{};
     u8 channel{};
     u8 program{};
     bool is_percussion{};
@@ -93,24 +93,24 @@ struct DifficultyProfile {
     std::string label = "Beginner I";
     f64 rating_mu = 800.0;
     f64 notes_per_second{};
-    DifficultySubscores sub_scores;
+    DifficultySubscores sub_scores{};
 
     bool operator==(const DifficultyProfile&) const = default;
 };
 
 struct SongScore {
-    std::string title;
-    std::string composer;
+    std::string title{};
+    std::string composer{};
     InstrumentKind instrument = InstrumentKind::Piano;
     u16 ppqn{}; // as in the tempo map
-    TempoMap tempo_map;
-    std::vector<TrackInfo> tracks;
-    std::vector<NoteEvent> notes;
-    std::vector<ControlEvent> controls;
-    std::vector<MeasureMarker> measures;
-    GuitarTuning tuning; // present on piano scores too
+    TempoMap tempo_map{};
+    std::vector<TrackInfo> tracks{};
+    std::vector<NoteEvent> notes{};
+    std::vector<ControlEvent> controls{};
+    std::vector<MeasureMarker> measures{};
+    GuitarTuning tuning{}; // present on piano scores too
     f64 duration_ms{};
-    DifficultyProfile difficulty;
+    DifficultyProfile difficulty{};
 
     bool operator==(const SongScore&) const = default;
 };
@@ -118,7 +118,7 @@ struct SongScore {
 /// How a learner wants a song split between the hands.
 struct HandAssignmentConfig {
     u8 split_midi = 60;
-    std::map<u64, Hand> track_overrides; // by track index
+    std::map<u64, Hand> track_overrides{}; // by track index
 
     bool operator==(const HandAssignmentConfig&) const = default;
 };
@@ -128,7 +128,7 @@ struct ScoreError {
     enum Kind : u8 { MidiParse, MidiEncode, MusicXmlParse, MxlArchive, InvalidScore };
 
     Kind kind{};
-    std::string message;
+    std::string message{};
 
     std::string text() const; // "MIDI parse error: …"
     bool operator==(const ScoreError&) const = default;

@@ -40,16 +40,16 @@ struct MeasureMarker {
     f64 duration_ms{};
     u8 numerator{};
     u8 denominator{};
-    std::vector<f64> beats_ms;
+    std::vector<f64> beats_ms{};
 
     bool operator==(const MeasureMarker&) const = default;
 };
 
 struct TempoMap {
     u16 ppqn{}; // ticks per quarter note
-    std::vector<TempoEvent> tempos;
-    std::vector<TimeSigEvent> time_sigs;
-    std::vector<KeySigEvent> key_sigs;
+    std::vector<TempoEvent> tempos{};
+    std::vector<TimeSigEvent> time_sigs{};
+    std::vector<KeySigEvent> key_sigs{};
 
     f64 tick_to_ms(u64 tick) const;
     u64 ms_to_tick(f64 ms) const;

@@ -1,0 +1,305 @@
+#include "core/midi_file.hpp"
+
+#include "base/text.hpp"
+#include "core/finish.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+namespace zorv {
+namespace {
+
+/// The bytes of a chunk. What goes wrong is remembered and ends it; reads then give 0.
+class Bytes {
+public:
+    explicit Bytes(std::string_view bytes) : rest_(bytes) {}
+
+    bool done() const { return rest_.empty(); }
+    const char* fault() const { return fault_; }
+    void fail(const char* fault) {
+        if (!fault_) fault_ = fault;
+        rest_ = {};
+    }
+
+    std::string_view take(std::size_t count) {
+        if (count > rest_.size()) {
+            fail("an event is cut off");
+            return {};
+        }
+        const std::string_view taken = rest_.substr(0, count);
+        rest_.remove_prefix(count);
+        return taken;
+    }
+
+    u8 peek() const { return done() ? 0 : static_cast<u8>(rest_.front()); }
+    u8 byte() {
+        const std::string_view taken = take(1);
+        return taken.empty() ? 0 : static_cast<u8>(taken.front());
+    }
+
+    /// Seven bits a byte, the last one without the high bit.
+    u32 length() {
+        u32 value = 0;
+        for (int i = 0; i < 4; ++i) {
+            const u8 next = byte();
+            value = value << 7 | (next & 0x7F);
+            if (next < 0x80) return value;
+        }
+        fail("a number is longer than four bytes");
+        return 0;
+    }
+
+private:
+    std::string_view rest_;
+    const char* fault_ = nullptr;
+};
+
+u32 big_endian(std::string_view bytes) {
+    u32 value = 0;
+    for (const char byte : bytes) value = value << 8 | static_cast<u8>(byte);
+    return value;
+}
+
+std::string clean_text(std::string_view bytes) { return std::string(trim(lossy_utf8(bytes))); }
+
+struct Held {
+    u32 first = 0, last = 0; // places in TrackReader::struck_, from 1
+};
+
+/// What all tracks of the file add to.
+struct Song {
+    SongScore score;
+    std::string title;
+    std::vector<TempoEvent> tempos;
+    std::vector<TimeSigEvent> time_sigs;
+    std::vector<KeySigEvent> key_sigs;
+    std::array<Held, 16 * 128> held{}; // by channel and key; empty between tracks
+};
+
+class TrackReader {
+public:
+    explicit TrackReader(Song& song)
+        : song_(song), first_note_(song.score.notes.size()), first_control_(song.score.controls.size()) {}
+
+    void read(Bytes& events) {
+        u8 status = 0;
+        while (!events.done()) {
+            tick_ += events.length();
+            // Some programs go on with the running status after a meta event, so it is kept.
+            if (events.peek() >= 0xF0) {
+                if (!read_other(events)) break;
+                continue;
+            }
+            if (events.peek() >= 0x80) status = events.byte();
+            if (status == 0) return events.fail("an event has no status");
+            const u8 a = events.byte();
+            const u8 b = status >> 4 == 0xC || status >> 4 == 0xD ? 0 : events.byte();
+            if ((a | b) >= 0x80) return events.fail("a status byte stands in place of data");
+            if (!events.fault()) read_message(status, a, b);
+        }
+        if (!events.fault()) finish();
+    }
+
+    const std::string& name() const { return name_; }
+
+private:
+    struct Struck {
+        u64 tick;
+        u32 next; // struck later on the same key, if it is still held then; 0 for none
+        u8 channel, key, velocity;
+        bool released;
+    };
+    struct Lyric {
+        u64 tick;
+        std::string text;
+    };
+
+    void read_message(u8 status, u8 a, u8 b) {
+        const u8 channel = status & 0xF;
+        switch (status >> 4) {
+        case 0x8: release(channel, a); break;
+        case 0x9:
+            if (b > 0)
+                strike(channel, a, b);
+            else
+                release(channel, a);
+            break;
+        case 0xB:
+            if (a == 64) song_.score.controls.push_back(SustainPedal{tick_, 0, channel, b, b >= 64});
+            break;
+        case 0xC:
+            song_.score.controls.push_back(ProgramChange{tick_, 0, channel, a});
+            if (!program_) program_ = a;
+            break;
+        }
+    }
+
+    /// A meta or system-exclusive event; false at the end of the track.
+    bool read_other(Bytes& events) {
+        const u8 status = events.byte();
+        if (status != 0xFF && status != 0xF0 && status != 0xF7) {
+            events.fail("an event has an unknown status");
+            return false;
+        }
+        const u8 type = status == 0xFF ? events.byte() : 0x7F;
+        const std::string_view data = events.take(events.length());
+        if (type == 0x2F) return false;
+        if (events.fault()) return false;
+
+        if (type == 0x03 && name_.empty()) name_ = clean_text(data);
+        if (type == 0x05)
+            if (std::string text = clean_text(data); !text.empty())
+                lyrics_.push_back({tick_, std::move(text)});
+        if (type == 0x51 && data.size() >= 3)
+            song_.tempos.push_back({tick_, big_endian(data.substr(0, 3)), 0});
+        if (type == 0x58 && data.size() >= 2) {
+            const u8 numerator = static_cast<u8>(data[0]), power = static_cast<u8>(data[1]);
+            const u8 denominator = power < 8 ? 1 << power : 4;
+            song_.time_sigs.push_back({tick_, std::max<u8>(numerator, 1), denominator});
+        }
+        if (type == 0x59 && data.size() >= 2)
+            song_.key_sigs.push_back({tick_, static_cast<i8>(data[0]), data[1] != 0});
+        return true;
+    }
+
+    void strike(u8 channel, u8 key, u8 velocity) {
+        ++strikes_[channel];
+        struck_.push_back({tick_, 0, channel, key, velocity, false});
+        Held& held = song_.held[channel << 7 | key];
+        const u32 place = static_cast<u32>(struck_.size());
+        if (held.first == 0)
+            held.first = place;
+        else
+            struck_[held.last - 1].next = place;
+        held.last = place;
+    }
+
+    /// Of several strikes of one key the oldest ends first.
+    void release(u8 channel, u8 key) {
+        Held& held = song_.held[channel << 7 | key];
+        if (held.first == 0) return;
+        Struck& note = struck_[held.first - 1];
+        held.first = note.next;
+        add_note(note, tick_);
+    }
+
+    void add_note(Struck& struck, u64 end) {
+        struck.released = true;
+        NoteEvent note{.pitch_midi = struck.key,
+                       .start_tick = struck.tick,
+                       .duration_ticks = end - struck.tick,
+                       .velocity = struck.velocity,
+                       .channel = struck.channel,
+                       .hand = struck.channel == percussion_channel ? Hand::Accompaniment : Hand::Unassigned};
+        while (next_lyric_ < lyrics_.size() && lyrics_[next_lyric_].tick < struck.tick) ++next_lyric_;
+        if (next_lyric_ < lyrics_.size() && lyrics_[next_lyric_].tick == struck.tick)
+            note.lyric = std::move(lyrics_[next_lyric_++].text);
+        song_.score.notes.push_back(std::move(note));
+    }
+
+    void finish() {
+        for (Struck& note : struck_) {
+            if (note.released) continue;
+            add_note(note, std::max(tick_, note.tick + 1));
+            song_.held[note.channel << 7 | note.key] = {};
+        }
+
+        SongScore& score = song_.score;
+        const std::size_t notes = score.notes.size() - first_note_;
+        if (notes == 0 && score.controls.size() == first_control_) return;
+
+        u8 channel = notes == 0 ? score.controls[first_control_].channel() : 0;
+        for (u8 other = 0; notes > 0 && other < 16; ++other)
+            if (strikes_[other] >= strikes_[channel]) channel = other;
+
+        const u64 index = score.tracks.size();
+        const bool drums = channel == percussion_channel;
+        score.tracks.push_back({.index = index,
+                                .name = name_.empty() ? fmt::format("Track {}", index + 1) : name_,
+                                .channel = channel,
+                                .program = program_.value_or(0),
+                                .is_percussion = drums,
+                                .default_hand = drums ? Hand::Accompaniment : Hand::Unassigned,
+                                .note_count = notes});
+        for (std::size_t i = first_note_; i < score.notes.size(); ++i) score.notes[i].track_idx = index;
+    }
+
+    Song& song_;
+    const std::size_t first_note_, first_control_;
+    u64 tick_ = 0;
+    std::string name_;
+    std::optional<u8> program_;
+    std::array<u32, 16> strikes_{}; // by channel
+    std::vector<Struck> struck_;
+    std::vector<Lyric> lyrics_;
+    std::size_t next_lyric_ = 0;
+};
+
+InstrumentKind instrument_of(const std::vector<TrackInfo>& tracks) {
+    std::size_t pitched = 0, piano = 0, guitar = 0, bass = 0;
+    for (const TrackInfo& track : tracks) {
+        if (track.is_percussion) continue;
+        ++pitched;
+        piano += track.program == 0;
+        guitar += track.program / 8 == 3;
+        bass += track.program / 8 == 4;
+    }
+    if (guitar > 0 && guitar + piano == pitched) return InstrumentKind::Guitar;
+    if (bass > 0 && bass == pitched) return InstrumentKind::Bass;
+    return InstrumentKind::Piano;
+}
+
+auto midi_error(std::string message) { return fail(ScoreError{ScoreError::MidiParse, std::move(message)}); }
+
+} // namespace
+
+Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::string_view fallback_title) {
+    if (bytes.empty()) return midi_error("empty MIDI input");
+    if (!bytes.starts_with("MThd") || bytes.size() < 14 || big_endian(bytes.substr(4, 4)) < 6)
+        return midi_error("invalid midi: the file does not begin with a MIDI header");
+    const u32 header = big_endian(bytes.substr(4, 4));
+    const u32 format = big_endian(bytes.substr(8, 2)), division = big_endian(bytes.substr(12, 2));
+
+    Song song;
+    song.score.notes.reserve(bytes.size() / 6); // no note takes less
+    std::size_t tracks = 0;
+    // Other programs count their tracks wrongly and add chunks of their own.
+    for (std::string_view rest = bytes.substr(std::min<std::size_t>(8 + u64{header}, bytes.size()));
+         rest.size() >= 8;) {
+        const u32 size = big_endian(rest.substr(4, 4));
+        const std::string_view chunk = rest.substr(8, size);
+        if (rest.starts_with("MTrk")) {
+            ++tracks;
+            if (chunk.size() < size)
+                return midi_error(fmt::format("malformed midi: track {} is cut off", tracks));
+            Bytes events(chunk);
+            TrackReader track(song);
+            track.read(events);
+            if (events.fault())
+                return midi_error(fmt::format("malformed midi: track {}: {}", tracks, events.fault()));
+            if (tracks == 1) song.title = track.name();
+        }
+        rest.remove_prefix(8 + chunk.size());
+    }
+    if (format == 2) return midi_error("MIDI Format 2 (sequential) is not supported");
+    if (division & 0x8000) return midi_error("SMPTE timecode MIDI timing is not supported");
+    if (division == 0) return midi_error("MIDI header has zero ticks per quarter note");
+    if (tracks == 0) return midi_error("MIDI file contains no tracks");
+
+    SongScore& score = song.score;
+    score.ppqn = static_cast<u16>(division);
+    score.tempo_map = make_tempo_map(score.ppqn, std::move(song.tempos), std::move(song.time_sigs),
+                                     std::move(song.key_sigs));
+    if (!has_sane_length(score.tempo_map, score_end(score, ScoreEnd::LastNoteOrControl)))
+        return midi_error("the piece has too many bars");
+    score.title = !song.title.empty() ? song.title : trim(fallback_title);
+    if (score.title.empty()) score.title = "Untitled";
+    score.instrument = instrument_of(score.tracks);
+    score.tuning = default_tuning(score.instrument);
+    finish_score(score, ScoreEnd::LastNoteOrControl);
+    return std::move(score);
+}
+
+} // namespace zorv
