@@ -1,5 +1,6 @@
 #include "core/instrument.hpp"
 
+#include "base/json/json.hpp"
 #include "base/text.hpp"
 
 #include <algorithm>
@@ -34,17 +35,14 @@ const std::vector<GuitarTuning>& bass_tunings() {
 }
 // clang-format on
 
-struct Names {
-    std::string_view id, label;
-};
-constexpr std::array<Names, 3> names{{{"piano", "Piano"}, {"guitar", "Guitar"}, {"bass", "Bass"}}};
-
-const Names& names_of(InstrumentKind kind) { return names[static_cast<u8>(kind)]; }
-
 } // namespace
 
-std::string_view id(InstrumentKind kind) { return names_of(kind).id; }
-std::string_view label(InstrumentKind kind) { return names_of(kind).label; }
+std::string_view id(InstrumentKind kind) { return json::name(kind); }
+
+std::string_view label(InstrumentKind kind) {
+    static constexpr std::array<std::string_view, 3> labels{"Piano", "Guitar", "Bass"};
+    return labels[static_cast<u8>(kind)];
+}
 
 std::optional<InstrumentKind> parse_instrument(std::string_view text) {
     for (const InstrumentKind kind : all_instruments)

@@ -2,7 +2,6 @@
 // The instruments a learner can play and the tunings of those with strings.
 
 #include "base/json/record.hpp"
-#include "base/types.hpp"
 
 #include <array>
 #include <optional>
@@ -27,6 +26,7 @@ struct GuitarTuning {
 
     bool operator==(const GuitarTuning&) const = default;
 };
+JSON_RECORD(GuitarTuning, KEY(id), KEY(name), KEY(open_midi))
 
 struct StringPosition {
     u8 string_num{};

@@ -16,6 +16,7 @@ namespace zorv {
 /// Who plays a note. Unassigned is the learner too, with no hand chosen (always so on guitar and bass);
 /// Accompaniment is played for the learner.
 enum class Hand : u8 { Left, Right, Unassigned, Accompaniment };
+JSON_ENUM(Hand, "left", "right", "unassigned", "accompaniment")
 
 inline constexpr u8 percussion_channel = 9;
 
@@ -38,6 +39,9 @@ struct NoteEvent {
 
     bool operator==(const NoteEvent&) const = default;
 };
+JSON_RECORD(NoteEvent, KEY(id), KEY(pitch_midi), KEY(start_tick), KEY(duration_ticks), KEY(start_ms),
+            KEY(duration_ms), KEY(velocity), KEY(channel), KEY(track_idx, Index), KEY(hand), KEY(finger),
+            KEY(string_num), KEY(fret), KEY(dynamic_marking), KEY(lyric))
 
 struct TrackInfo {
     u64 index{}; // position in SongScore::tracks
@@ -50,6 +54,8 @@ struct TrackInfo {
 
     bool operator==(const TrackInfo&) const = default;
 };
+JSON_RECORD(TrackInfo, KEY(index, Index), KEY(name), KEY(channel), KEY(program), KEY(is_percussion),
+            KEY(default_hand), KEY(note_count, Index))
 
 struct SustainPedal {
     u64 tick{};
@@ -60,6 +66,7 @@ struct SustainPedal {
 
     bool operator==(const SustainPedal&) const = default;
 };
+JSON_RECORD(SustainPedal, KEY(tick), KEY(time_ms), KEY(channel), KEY(value), KEY(down))
 
 struct ProgramChange {
     u64 tick{};
@@ -69,6 +76,7 @@ struct ProgramChange {
 
     bool operator==(const ProgramChange&) const = default;
 };
+JSON_RECORD(ProgramChange, KEY(tick), KEY(time_ms), KEY(channel), KEY(program))
 
 struct ControlEvent : std::variant<SustainPedal, ProgramChange> {
     using variant::variant;
@@ -78,6 +86,7 @@ struct ControlEvent : std::variant<SustainPedal, ProgramChange> {
     u8 channel() const;
     void set_time_ms(f64 ms);
 };
+JSON_TAGGED(ControlEvent, "kind", "sustain_pedal", "program_change")
 
 struct DifficultySubscores {
     f64 rhythm{};
@@ -87,6 +96,7 @@ struct DifficultySubscores {
 
     bool operator==(const DifficultySubscores&) const = default;
 };
+JSON_RECORD(DifficultySubscores, KEY(rhythm), KEY(polyphony), KEY(ergonomics), KEY(hand_independence))
 
 struct DifficultyProfile {
     u8 tier = 1; // to 10
@@ -97,6 +107,7 @@ struct DifficultyProfile {
 
     bool operator==(const DifficultyProfile&) const = default;
 };
+JSON_RECORD(DifficultyProfile, KEY(tier), KEY(label), KEY(rating_mu), KEY(notes_per_second), KEY(sub_scores))
 
 struct SongScore {
     std::string title{};
@@ -114,6 +125,8 @@ struct SongScore {
 
     bool operator==(const SongScore&) const = default;
 };
+JSON_RECORD(SongScore, KEY(title), KEY(composer), KEY(instrument), KEY(ppqn), KEY(tempo_map), KEY(tracks),
+            KEY(notes), KEY(controls), KEY(measures), KEY(tuning), KEY(duration_ms), KEY(difficulty))
 
 /// How a learner wants a song split between the hands.
 struct HandAssignmentConfig {
@@ -122,6 +135,7 @@ struct HandAssignmentConfig {
 
     bool operator==(const HandAssignmentConfig&) const = default;
 };
+JSON_RECORD(HandAssignmentConfig, KEY(split_midi), KEY(track_overrides, Index))
 
 /// Why a score file could not be read or written.
 struct ScoreError {

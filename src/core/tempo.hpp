@@ -2,7 +2,7 @@
 // Musical time and clock time. One map for the whole system: the order of its operations decides the last
 // digit of every stored millisecond.
 
-#include "base/types.hpp"
+#include "base/json/record.hpp"
 
 #include <vector>
 
@@ -15,6 +15,7 @@ struct TempoEvent {
 
     bool operator==(const TempoEvent&) const = default;
 };
+JSON_RECORD(TempoEvent, KEY(tick), KEY(us_per_quarter), KEY(time_ms))
 
 struct TimeSigEvent {
     u64 tick{};
@@ -23,6 +24,7 @@ struct TimeSigEvent {
 
     bool operator==(const TimeSigEvent&) const = default;
 };
+JSON_RECORD(TimeSigEvent, KEY(tick), KEY(numerator), KEY(denominator))
 
 struct KeySigEvent {
     u64 tick{};
@@ -31,6 +33,7 @@ struct KeySigEvent {
 
     bool operator==(const KeySigEvent&) const = default;
 };
+JSON_RECORD(KeySigEvent, KEY(tick), KEY(fifths), KEY(is_minor))
 
 /// One bar.
 struct MeasureMarker {
@@ -44,6 +47,8 @@ struct MeasureMarker {
 
     bool operator==(const MeasureMarker&) const = default;
 };
+JSON_RECORD(MeasureMarker, KEY(number), KEY(start_tick), KEY(start_ms), KEY(duration_ms), KEY(numerator),
+            KEY(denominator), KEY(beats_ms))
 
 struct TempoMap {
     u16 ppqn{}; // ticks per quarter note
@@ -60,6 +65,7 @@ struct TempoMap {
 
     bool operator==(const TempoMap&) const = default;
 };
+JSON_RECORD(TempoMap, KEY(ppqn), KEY(tempos), KEY(time_sigs), KEY(key_sigs))
 
 /// Sorts the changes, keeps the last one given at a tick, computes `time_ms`, and lets the piece begin with
 /// 120 quarter notes a minute and 4/4 where nothing else does.
