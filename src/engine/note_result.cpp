@@ -8,6 +8,12 @@
 
 namespace zorv {
 
+namespace {
+
+constexpr u8 middle_c = 60;
+
+} // namespace
+
 NoteGrade grade_of(f64 offset_ms) {
     const f64 distance = std::abs(offset_ms);
     if (distance <= rules::perfect_ms) return NoteGrade::Perfect;

@@ -20,7 +20,7 @@ struct PlayedInputEvent {
     u8 velocity{};
     bool is_note_on{};
     bool sustain_down{};
-    std::optional<f64> cents_offset; // heard by the pitch detection
+    std::optional<f64> cents_offset{}; // heard by the pitch detection
 
     bool operator==(const PlayedInputEvent&) const = default;
 };
@@ -141,7 +141,7 @@ private:
         u64 first{};
         u64 end{};
         f64 time_ms{};
-        Pitches pitches;
+        Pitches pitches{};
     };
 
     // The clock
