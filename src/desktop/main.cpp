@@ -1,0 +1,107 @@
+// From the first line to the last: choose the folders, build the state, serve, and end in order.
+
+#include "base/log.hpp"
+#include "base/platform.hpp"
+#include "desktop/api/routes.hpp"
+#include "desktop/app/options.hpp"
+#include "desktop/app/scheduler.hpp"
+#include "desktop/http/server.hpp"
+#include "desktop/window/window.hpp"
+
+#include <csignal>
+#include <cstdio>
+#include <thread>
+#include <unistd.h>
+
+namespace zorv {
+
+namespace {
+
+constexpr std::string_view log_target = "quillomere";
+
+std::optional<Path> choose_interface(const Options& options, const Surroundings& here, const DataPaths& paths) {
+    auto folder = options.ui_dist ? std::optional<Path>(*options.ui_dist) : find_interface(here, paths);
+    std::error_code error;
+    if (folder && std::filesystem::is_directory(*folder, error)) return folder;
+    log::warn(log_target, "No interface found; name its folder with --ui-dist");
+    return {};
+}
+
+/// The port that is served; none when there is none to be had.
+std::optional<u16> listen(Server& server, const Options& options) {
+    auto port = server.listen(options.port);
+    if (port) return *port;
+    if (options.server_only || options.port_given) {
+        log::error(log_target, "Failed to bind server on 127.0.0.1:{}: {}", options.port, port.error());
+        return {};
+    }
+    log::warn(log_target, "Default port {} is already in use ({}); binding ephemeral port", options.port,
+              port.error());
+    port = server.listen(0);
+    if (port) return *port;
+    log::error(log_target, "Failed to bind fallback server on 127.0.0.1:0: {}", port.error());
+    return {};
+}
+
+/// A worker may hang in a driver. The process waits for it a little longer than for the last answers.
+void leave_at_the_latest() {
+    std::thread([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+        log::flush();
+        ::_exit(0);
+    }).detach();
+}
+
+int run(const Options& options) {
+    const Surroundings here = look_around();
+    const DataPaths paths = choose_paths(here, options.data_dir);
+    const auto interface_folder = choose_interface(options, here, paths);
+    if (const auto created = create_folders(paths); !created) {
+        log::error(log_target, "Failed to initialize Quillomere application state: Database error: i/o error: {}",
+                   created.error().message());
+        return 1;
+    }
+
+    AppState state(paths, options.server_only ? "server" : "desktop");
+    Server server({all_routes(state), interface_folder}, state.telemetry);
+    const auto port = listen(server, options);
+    if (!port) return 1;
+    const std::string url = fmt::format("http://127.0.0.1:{}", *port);
+    log::info(log_target, "Quillomere server listening at {} (mode={})", url, state.mode);
+
+    Scheduler scheduler(state);
+    state.on_shut_down([&] { server.stop(); });
+    state.on_shut_down(leave_at_the_latest);
+    server.start([&](int signal) {
+        log::info(log_target, "{} received; shutting down", signal == SIGINT ? "Ctrl+C" : "Request to end");
+        state.shut_down();
+    });
+
+    bool shown = true;
+    if (options.server_only) {
+        server.wait();
+    } else if (auto window = Window::open(url, std::filesystem::absolute(paths.data_root) / "window")) {
+        state.on_shut_down([&] { window->close(); });
+        window->run();
+    } else {
+        shown = false;
+    }
+    state.shut_down();
+    server.wait();
+    return shown ? 0 : 1;
+}
+
+} // namespace
+
+} // namespace zorv
+
+int main(int argument_count, char** arguments) {
+    zorv::platform::keep_files_private();
+    zorv::log::start();
+    const auto wish = zorv::read_options({arguments + 1, arguments + argument_count});
+    if (const auto* farewell = std::get_if<zorv::Farewell>(&wish)) {
+        std::fputs(farewell->text.c_str(), farewell->exit_code == 0 ? stdout : stderr);
+        return farewell->exit_code;
+    }
+    return zorv::run(std::get<zorv::Options>(wish));
+}

@@ -1,0 +1,70 @@
+#pragma once
+// How a take stands against what its lesson asks for: shown while the learner plays, and kept with the result.
+
+#include "engine/duel.hpp"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zorv {
+
+// clang-format off
+enum class ActivityPhase : u8 { CountIn, Explore, Play, Listen, Answer, Free, Alone, Done };
+JSON_ENUM(ActivityPhase, "count_in", "explore", "play", "listen", "answer", "free", "alone", "done")
+
+enum class PartKind : u8 { Notes, Pulse, PulseAlone, Held, Stops, Handover, EchoShape, EchoNotes, Answers };
+JSON_ENUM(PartKind, "notes", "pulse", "pulse_alone", "held", "stops", "handover", "echo_shape", "echo_notes",
+          "answers")
+
+enum class MarkState : u8 { Ahead, Now, Ok, Close, Missed };
+JSON_ENUM(MarkState, "ahead", "now", "ok", "close", "missed")
+
+enum class MarkHint : u8 {
+    NothingPlayed, StartedLate, OtherKeys, NoRest, MoreKeys, WrongShape,
+    WrongNote, Slip, OffBeat, FewNotes, TooShort, Ending
+};
+JSON_ENUM(MarkHint, "nothing_played", "started_late", "other_keys", "no_rest", "more_keys", "wrong_shape",
+          "wrong_note", "slip", "off_beat", "few_notes", "too_short", "ending")
+// clang-format on
+
+struct PartProgress {
+    PartKind kind{};
+    u64 ok{}, due{}, of{};
+    f64 pct{};
+    std::optional<u8> need_pct;
+};
+JSON_RECORD(PartProgress, KEY(kind), KEY(ok), KEY(due), KEY(of), KEY(pct), KEY(need_pct))
+
+/// One judged stretch of time.
+struct Mark {
+    f64 start_ms{}, end_ms{};
+    MarkState state{};
+    std::optional<MarkHint> hint;
+};
+JSON_RECORD(Mark, KEY(start_ms), KEY(end_ms), KEY(state), KEY(hint, Omit))
+
+struct SectionMark {
+    MarkState state{};
+    std::optional<u32> points;
+    bool banked{};
+};
+JSON_RECORD(SectionMark, KEY(state), KEY(points, Omit), KEY(banked, Dflt | Omit))
+
+struct ActivityStatus {
+    ActivityPhase phase{};
+    std::vector<PartProgress> parts;
+    f64 pct{};
+    bool counts{};
+    std::vector<Mark> turns;
+    std::vector<u32> hidden_note_ids;
+    std::optional<std::string> cue;
+    std::optional<MatchPoints> player_points, rival_points;
+    std::optional<u64> section;
+    std::vector<SectionMark> sections;
+};
+JSON_RECORD(ActivityStatus, KEY(phase), KEY(parts), KEY(pct), KEY(counts), KEY(turns), KEY(hidden_note_ids),
+            KEY(cue), KEY(player_points, Omit), KEY(rival_points, Omit), KEY(section, Omit),
+            KEY(sections, Omit))
+
+} // namespace zorv
