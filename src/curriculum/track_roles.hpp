@@ -1,0 +1,30 @@
+#pragma once
+// Who plays which track of a compiled set. The band and the planner tell the parts apart by these names and
+// channels.
+
+#include "core/score.hpp"
+
+namespace zorv {
+
+struct TrackRole {
+    std::string_view voice; ///< in lesson text; its second voice has a "2" behind the name
+    std::string_view name;  ///< of the track; none for the instrument's own
+    Hand hand;
+    u8 channel;
+};
+
+inline constexpr std::string_view tune_track = "Tune";     ///< a melody above the learner's part
+inline constexpr std::string_view rival_track = "Bramble"; ///< the rival's part
+
+// clang-format off
+inline constexpr TrackRole track_roles[] = {
+    {"rh",    "Right hand", Hand::Right,         0},
+    {"lh",    "Left hand",  Hand::Left,          1},
+    {"gtr",   "",           Hand::Unassigned,    0},
+    {"call",  "Call",       Hand::Accompaniment, 2},
+    {"tune",  tune_track,   Hand::Accompaniment, 3},
+    {"rival", rival_track,  Hand::Accompaniment, 4},
+};
+// clang-format on
+
+} // namespace zorv
