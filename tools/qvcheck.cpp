@@ -1,79 +1,169 @@
-// For authors of lessons and songs: says what is wrong in a .qv file, or what it holds.
+// For authors of lessons and songs: says what is wrong in .qv files, or what they hold.
 
 #include "base/files.hpp"
+#include "core/finish.hpp"
+#include "core/midi_file.hpp"
 #include "core/note_names.hpp"
-#include "curriculum/lesson_text.hpp"
+#include "curriculum/content_check.hpp"
 
 #include <algorithm>
-#include <fmt/format.h>
 
 using namespace zorv;
 
 namespace {
 
-struct Contents {
-    std::size_t bars{}, notes{};
-    u8 low = 127, high = 0;
+constexpr std::string_view usage = R"(qvcheck [--midi FOLDER] FILE…
+
+Checks unit and songs files together, so that give all files of a course to find tunes and texts that
+come twice. Prints for each set:
+  chord   share of the notes on strong beats that belong to the chord
+  leap    largest leap within a hand, in semitones
+  last    last note, as a degree of the key
+  mu      difficulty, 800 for a first lesson
+--midi writes each set as a MIDI file, with its chords held below the tune.
+)";
+
+class Check {
+public:
+    explicit Check(std::optional<Path> midi_folder) : midi_folder_(std::move(midi_folder)) {}
+
+    void file(const std::string& file) {
+        const auto text = read_file(file);
+        if (!text) return complain(fmt::format("{}: {}", file, text.error().message()));
+        const bool songs = text->find("\nsong ") != text->npos;
+        UnitSrc unit;
+        if (songs) {
+            auto read = parse_songs(file, *text);
+            if (!read) return complain(read.error().message());
+            unit = {file, "library", read->instrument, {{"tier", ""}}, std::move(read->songs)};
+        } else {
+            auto read = parse_unit(file, *text);
+            if (!read) return complain(read.error().message());
+            unit = std::move(*read);
+            if (const auto compiled = compile_unit(file, *text); !compiled)
+                return complain(compiled.error().message());
+        }
+        fmt::print("{:<18}{:<14}{:>5}{:>6}{:>6}  {:<9}{:>6}{:>5} {:<5}{:>5}  {}\n", songs ? "song" : "lesson",
+                   "activity", "bars", "time", "notes", "range", "chord", "leap", "last", "mu", "title");
+        for (const LessonSrc& each : unit.lessons) lesson(unit, each);
+        fmt::print("\n");
+    }
+
+    bool good() const { return good_; }
+
+private:
+    void complain(std::string_view message) {
+        fmt::print("{}\n", message);
+        good_ = false;
+    }
+
+    void lesson(const UnitSrc& unit, const LessonSrc& lesson) {
+        const std::string place = fmt::format("{}:{}", unit.file, lesson.line);
+        auto compiled = compile_lesson(unit, lesson, 1, {});
+        if (!compiled) return complain(compiled.error().message());
+        if (const auto [other, is_new] = ids_.try_emplace(lesson.id, place); !is_new)
+            complain(fmt::format("{}: {} was there before, at {}", place, lesson.id, other->second));
+        for (std::size_t set = 0; set < compiled->scores.size(); ++set) {
+            const std::string name = set == 0 ? lesson.id : fmt::format("{}_s{}", lesson.id, set + 1);
+            show(lesson, name, compiled->scores[set], compiled->def.design->variants[set]);
+        }
+        for (const ContentFault& fault : check_lesson(unit, lesson, *compiled))
+            complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
+        compare_tune(place, lesson.id, tune_facts(compiled->scores[0], compiled->def.design->variants[0]));
+        compare_texts(unit, lesson);
+    }
+
+    void show(const LessonSrc& lesson, std::string_view name, const SongScore& score,
+              const design::Variant& set) {
+        const TuneFacts facts = tune_facts(score, set);
+        const auto seconds = static_cast<int>(score.duration_ms / 1000);
+        const std::string range = facts.notes == 0 ? "-"
+                                                   : fmt::format("{}-{}", midi_note_name(facts.lowest),
+                                                                 midi_note_name(facts.highest));
+        fmt::print("{:<18}{:<14}{:>5}{:>6}{:>6}  {:<9}{:>5}%{:>5} {:<5}{:>5.0f}  {}\n", name,
+                   lesson.field("activity"), facts.bars, fmt::format("{}:{:02}", seconds / 60, seconds % 60),
+                   facts.notes, range,
+                   facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats,
+                   facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title);
+        if (midi_folder_) write_midi(name, score, set);
+    }
+
+    void write_midi(std::string_view name, SongScore score, const design::Variant& set) {
+        constexpr u8 channel = 5, warm_pad = 89;
+        const u64 track = score.tracks.size();
+        score.tracks.push_back({track, "Chords", channel, warm_pad, false, Hand::Accompaniment, 0});
+        score.controls.push_back(ProgramChange{0, 0, channel, warm_pad});
+        const u64 end = score_end(score, ScoreEnd::LastNote);
+        const auto& chords = set.backing.chords;
+        for (std::size_t i = 0; i < chords.size(); ++i) {
+            const u64 until = i + 1 < chords.size() ? chords[i + 1].tick : end;
+            const ChordSymbol chord = *parse_chord(chords[i].symbol);
+            for (u8 key = 48; key < 60 && until > chords[i].tick; ++key) {
+                if (!chord.has_tone(key)) continue;
+                NoteEvent& note = score.notes.emplace_back();
+                note.pitch_midi = key;
+                note.start_tick = chords[i].tick;
+                note.duration_ticks = until - chords[i].tick;
+                note.velocity = 45;
+                note.channel = channel;
+                note.track_idx = track;
+                note.hand = Hand::Accompaniment;
+            }
+        }
+        finish_score(score);
+        const auto bytes = write_midi_bytes(score);
+        const Path path = *midi_folder_ / fmt::format("{}.mid", name);
+        if (!bytes) return complain(bytes.error().text());
+        if (const auto written = write_file(path, *bytes); !written)
+            complain(fmt::format("{}: {}", path.string(), written.error().message()));
+    }
+
+    void compare_tune(const std::string& place, const std::string& id, const TuneFacts& facts) {
+        if (facts.notes == 0) return;
+        const auto [other, is_new] = tunes_.try_emplace(facts.rhythm + facts.contour, id);
+        if (!is_new)
+            complain(
+                fmt::format("{}: {} begins with the rhythm and the contour of {}", place, id, other->second));
+    }
+
+    void compare_texts(const UnitSrc& unit, const LessonSrc& lesson) {
+        const auto compare = [&](std::string_view text, std::size_t line) {
+            const auto [other, is_new] =
+                texts_.try_emplace(std::string(text), fmt::format("{}:{}", unit.file, line));
+            if (!is_new)
+                complain(fmt::format("{}:{}: this text is used before, at {}: {}", unit.file, line,
+                                     other->second, text));
+        };
+        for (const std::string_view key : {"sub", "purpose", "different", "arrange", "tip", "ending", "hook"})
+            if (unit.id != "library" || (key != "purpose" && key != "different"))
+                compare(lesson.field(key), lesson.line);
+        for (const TheoryCard& card : lesson.cards) compare(card.body, lesson.line);
+        for (const design::StoryLine& line : lesson.story) compare(line.text, lesson.line);
+        for (const Section& section : lesson.sets.front()) {
+            for (const Section::Speech& prompt : section.prompts) compare(prompt.text, section.line);
+            for (const Section::Speech& speech : section.speech) compare(speech.text, section.line);
+        }
+    }
+
+    std::optional<Path> midi_folder_;
+    std::map<std::string, std::string> ids_, tunes_, texts_;
+    bool good_ = true;
 };
-
-Contents count(const LessonSrc& lesson, const std::vector<Section>& set) {
-    Contents contents;
-    for (const std::string& name : lesson.form) {
-        const Section& section = *std::ranges::find(set, name, &Section::name);
-        contents.bars += section.bars;
-        for (const auto& [voice, bars] : section.voices) {
-            if (!is_player_voice(voice)) continue;
-            for (const Bar& bar : bars)
-                for (const Item& item : bar.items)
-                    for (const Pitch& pitch : item.pitches) {
-                        ++contents.notes;
-                        contents.low = std::min(contents.low, pitch.midi);
-                        contents.high = std::max(contents.high, pitch.midi);
-                    }
-        }
-    }
-    return contents;
-}
-
-Result<std::vector<LessonSrc>, CurriculumError> read_lessons(const std::string& file, std::string_view text) {
-    if (text.find("\nsong ") != text.npos) return TRY(parse_songs(file, text)).songs;
-    return TRY(parse_unit(file, text)).lessons;
-}
-
-bool check(const std::string& file) {
-    const auto text = read_file(file);
-    if (!text) {
-        fmt::print(stderr, "{}: {}\n", file, text.error().message());
-        return false;
-    }
-    const auto lessons = read_lessons(file, *text);
-    if (!lessons) {
-        fmt::print(stderr, "{}\n", lessons.error().message());
-        return false;
-    }
-    fmt::print("{:<14} {:<3} {:<13} {:>5} {:>5}  {:<8} {}\n", "lesson", "set", "activity", "bars", "notes", "range",
-               "title");
-    for (const LessonSrc& lesson : *lessons)
-        for (std::size_t set = 0; set < lesson.sets.size(); ++set) {
-            const Contents contents = count(lesson, lesson.sets[set]);
-            const std::string range =
-                contents.notes == 0
-                    ? "-"
-                    : fmt::format("{}-{}", midi_note_name(contents.low), midi_note_name(contents.high));
-            fmt::print("{:<14} {:<3} {:<13} {:>5} {:>5}  {:<8} {}\n", lesson.id, set + 1, lesson.field("activity"),
-                       contents.bars, contents.notes, range, lesson.title);
-        }
-    return true;
-}
 
 } // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 2) {
-        fmt::print(stderr, "usage: qvcheck FILE…\n");
+    std::vector<std::string> files(argv + 1, argv + argc);
+    std::optional<Path> midi_folder;
+    if (files.size() > 1 && files[0] == "--midi") {
+        midi_folder = files[1];
+        files.erase(files.begin(), files.begin() + 2);
+    }
+    if (files.empty() || files[0].starts_with("--")) {
+        fmt::print("{}", usage);
         return 2;
     }
-    bool good = true;
-    for (int i = 1; i < argc; ++i) good &= check(argv[i]);
-    return good ? 0 : 1;
+    Check check(std::move(midi_folder));
+    for (const std::string& file : files) check.file(file);
+    return check.good() ? 0 : 1;
 }
