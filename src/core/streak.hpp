@@ -23,7 +23,7 @@ JSON_ENUM(StreakDay, "played", "day_off", "rest", "missed", "mended")
 struct StreakRepair {
     u32 streak = 0;
     std::string missed_on;
-    std::optional<std::string> back_on; // the first practice after the miss
+    std::optional<std::string> back_on{}; // the first practice after the miss
 };
 JSON_RECORD(StreakRepair, KEY(streak), KEY(missed_on), KEY(back_on))
 
@@ -83,9 +83,9 @@ struct StreakWeek {
     u8 played_this_week = 0;
     bool target_met = false;
     bool rest_day_earned_this_week = false;
-    std::vector<std::string> covered_by_rest_day; // "Tuesday"
-    std::vector<WeekDay> week;                    // Monday first
-    std::optional<RepairOffer> repair;
+    std::vector<std::string> covered_by_rest_day{}; // "Tuesday"
+    std::vector<WeekDay> week{};                    // Monday first
+    std::optional<RepairOffer> repair{};
     std::string today;
 };
 JSON_RECORD(StreakWeek, KEY(current), KEY(longest), KEY(weekly_target), KEY(rest_days), KEY(rest_day_cap),
@@ -97,7 +97,7 @@ StreakWeek streak_week(StreakState state, Day today, bool child_profile);
 Day monday_of(Day day);
 /// "Monday" to "Sunday".
 std::string_view weekday_name(Day day);
-/// The day that a stored text begins with, whatever follows. "02-31" is counted on into March.
+/// The day that a stored text begins with, whatever follows it.
 std::optional<Day> day_from_key(std::string_view text);
 
 } // namespace zorv

@@ -20,7 +20,7 @@ struct DbError {
         AlreadyPurchased,  // text is the item's id, see account_id
     };
     Kind kind{};
-    std::string text;
+    std::string text{};
     i64 required = 0, available = 0;
     std::string account_id{};
 

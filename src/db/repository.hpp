@@ -90,9 +90,9 @@ public:
     // Duels
     /// A player without a rating gets the first one.
     DbResult<CompetitiveRating> rating_or_default(std::string_view account_id, std::string_view instrument);
-    DbResult<CompetitiveRating> save_rating(const CompetitiveRating& rating);
+    DbResult<CompetitiveRating> save_rating(CompetitiveRating rating);
     /// A match and the rating that it led to.
-    DbResult<CompetitiveMatch> record_match(CompetitiveMatch match, const CompetitiveRating& rating);
+    DbResult<CompetitiveMatch> record_match(CompetitiveMatch match, CompetitiveRating rating);
     /// Newest first.
     DbResult<std::vector<CompetitiveMatch>> list_matches(std::string_view account_id,
                                                          std::string_view instrument, std::size_t limit);

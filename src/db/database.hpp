@@ -1,0 +1,215 @@
+#pragma once
+// SQLite as the store uses it: prepared statements, typed values in and out, transactions, one lock.
+//
+// Within this package a failure is thrown as a DbError, so that the rules read as what they are.
+// Database::read and Database::write turn it into a result: nothing leaves the package by exception.
+
+#include "base/json/json.hpp"
+#include "base/time.hpp"
+#include "base/types.hpp"
+#include "db/error.hpp"
+
+#include <filesystem>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <unordered_map>
+#include <vector>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace zorv {
+
+/// Table and columns of a record. See tables.hpp.
+template <class Row> struct Table;
+
+template <class Row>
+concept Record = requires {
+    Table<Row>::columns;
+};
+
+/// A statement in use. It goes back to the connection reset, whatever happens.
+class Statement {
+public:
+    template <class... Values>
+    explicit Statement(sqlite3_stmt* statement, const Values&... values) : statement_(statement) {
+        expect_values(sizeof...(Values));
+        int place = 0;
+        (bind(++place, values), ...);
+    }
+    ~Statement();
+    Statement(const Statement&) = delete;
+    Statement& operator=(const Statement&) = delete;
+
+    /// Whether there is a row.
+    bool step();
+
+    // A column that does not hold what its field can is an error, but unsigned fields take the nearest value.
+    void read(int column, std::string& value);
+    void read(int column, f64& value);
+    void read(int column, Instant& value);
+    void read(int column, Day& value);
+    void read(int column, json::Value& value);
+    void read(int column, std::integral auto& value) {
+        value = static_cast<std::remove_reference_t<decltype(value)>>(read_integer(column, limits(value)));
+    }
+    template <class T> void read(int column, std::optional<T>& value) {
+        if (is_null(column)) return value.reset();
+        read(column, value.emplace());
+    }
+    template <class Row> Row row() {
+        Row row{};
+        if constexpr (Record<Row>)
+            read_all(Table<Row>::fields(row));
+        else if constexpr (requires { std::tuple_size<Row>::value; })
+            std::apply([&](auto&... fields) { read_all(std::tie(fields...)); }, row);
+        else
+            read(0, row);
+        return row;
+    }
+
+private:
+    void expect_values(int count);
+    void bind(int place, std::nullptr_t);
+    void bind(int place, i64 value);
+    void bind(int place, f64 value);
+    void bind(int place, std::string_view value);
+    void bind(int place, Instant value) { bind(place, std::string_view(store_text(value))); }
+    void bind(int place, Day value) { bind(place, std::string_view(day_text(value))); }
+    void bind(int place, const json::Value& value);
+    void bind(int place, const std::string& value) { bind(place, std::string_view(value)); }
+    void bind(int place, const char* value) { bind(place, std::string_view(value)); }
+    void bind(int place, std::integral auto value) { bind(place, static_cast<i64>(value)); }
+    template <class T> void bind(int place, const std::optional<T>& value) {
+        value ? bind(place, *value) : bind(place, nullptr);
+    }
+
+    struct Limits {
+        i64 low, high;
+        bool clamp;
+    };
+    template <class T> static constexpr Limits limits(T) {
+        if constexpr (std::is_same_v<T, i64>)
+            return {std::numeric_limits<i64>::min(), std::numeric_limits<i64>::max(), false};
+        else
+            return {std::numeric_limits<T>::min(), std::numeric_limits<T>::max(), std::is_unsigned_v<T>};
+    }
+    template <class... Fields> void read_all(std::tuple<Fields&...> fields) {
+        int column = 0;
+        std::apply([&](auto&... field) { (read(column++, field), ...); }, fields);
+    }
+    bool is_null(int column);
+    i64 read_integer(int column, Limits limits);
+    std::string_view read_text(int column);
+    [[noreturn]] void unreadable(int column);
+
+    sqlite3_stmt* statement_;
+};
+
+/// The one connection to the file. Whoever holds a reference to it holds the lock.
+class Connection {
+public:
+    explicit Connection(const std::filesystem::path& file);
+
+    /// Several statements without values.
+    void script(const char* sql);
+
+    /// Returns how many rows it changed.
+    template <class... Values> i64 execute(std::string_view sql, const Values&... values) {
+        Statement(prepare(sql), values...).step();
+        return changes();
+    }
+    /// The first row, as a record, a tuple or a single value.
+    template <class Row, class... Values>
+    std::optional<Row> find(std::string_view sql, const Values&... values) {
+        Statement statement(prepare(sql), values...);
+        if (!statement.step()) return {};
+        return statement.row<Row>();
+    }
+    template <class Row, class... Values>
+    std::vector<Row> list(std::string_view sql, const Values&... values) {
+        Statement statement(prepare(sql), values...);
+        std::vector<Row> rows;
+        while (statement.step()) rows.push_back(statement.row<Row>());
+        return rows;
+    }
+    template <class... Values> bool exists(std::string_view sql, const Values&... values) {
+        return Statement(prepare(sql), values...).step();
+    }
+
+    bool in_transaction() const;
+
+private:
+    sqlite3_stmt* prepare(std::string_view sql);
+    i64 changes() const;
+
+    struct Close {
+        void operator()(sqlite3* handle) const;
+        void operator()(sqlite3_stmt* statement) const;
+    };
+    struct Hash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    std::unique_ptr<sqlite3, Close> handle_;
+    std::unordered_map<std::string, std::unique_ptr<sqlite3_stmt, Close>, Hash, std::equal_to<>> statements_;
+};
+
+/// Undone at its end unless committed.
+class Transaction {
+public:
+    explicit Transaction(Connection& connection);
+    ~Transaction();
+    Transaction(const Transaction&) = delete;
+    Transaction& operator=(const Transaction&) = delete;
+    void commit() { connection_.script("COMMIT"); }
+
+private:
+    Connection& connection_;
+};
+
+class Database {
+public:
+    explicit Database(const std::filesystem::path& file) : connection_(file) {}
+
+    /// Runs `work(connection)` with the lock held.
+    template <class Work> auto read(Work&& work) -> DbResult<std::invoke_result_t<Work, Connection&>> {
+        std::lock_guard hold(mutex_);
+        try {
+            if constexpr (std::is_void_v<std::invoke_result_t<Work, Connection&>>) {
+                work(connection_);
+                return {};
+            } else {
+                return work(connection_);
+            }
+        } catch (DbError& error) {
+            return fail(std::move(error));
+        }
+    }
+
+    /// The same as one transaction: all of it or nothing.
+    template <class Work> auto write(Work&& work) {
+        return read([&](Connection& connection) {
+            Transaction transaction(connection);
+            if constexpr (std::is_void_v<std::invoke_result_t<Work, Connection&>>) {
+                work(connection);
+                transaction.commit();
+            } else {
+                auto result = work(connection);
+                transaction.commit();
+                return result;
+            }
+        });
+    }
+
+private:
+    std::mutex mutex_;
+    Connection connection_;
+};
+
+} // namespace zorv

@@ -1,0 +1,102 @@
+#include "base/numbers.hpp"
+#include "base/random.hpp"
+#include "base/text.hpp"
+#include "db/repository.hpp"
+#include "db/rows.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zorv {
+
+constexpr i64 longest_take_ms = 30 * 60 * 1000;
+
+std::optional<Instant> earlier(std::optional<Instant> a, std::optional<Instant> b) {
+    return a && b ? std::min(a, b) : a ? a : b;
+}
+
+void merge_lesson(Connection& db, std::string_view account_id, LessonProgress row) {
+    row.account_id = account_id;
+    const auto stored = db.find<LessonProgress>(
+        select<LessonProgress>("WHERE account_id = ?1 AND lesson_id = ?2"), account_id, row.lesson_id);
+    if (stored) {
+        row.unlocked |= stored->unlocked;
+        row.completed |= stored->completed;
+        row.best_accuracy = std::max(row.best_accuracy, stored->best_accuracy);
+        row.best_score = std::max(row.best_score, stored->best_score);
+        row.stars = std::max(row.stars, stored->stars);
+        row.crown_level = std::max(row.crown_level, stored->crown_level);
+        row.attempts = std::max(row.attempts, stored->attempts);
+        row.last_attempted_at = std::max(row.last_attempted_at, stored->last_attempted_at);
+        row.completed_at = earlier(row.completed_at, stored->completed_at);
+    }
+    row.status = row.completed ? "completed" : row.unlocked ? "unlocked" : "locked";
+    replace(db, row);
+}
+
+DbResult<std::vector<LessonProgress>> Repository::list_lesson_progress(std::string_view account_id) {
+    return database_->read([&](Connection& db) {
+        ensure_account(db, account_id);
+        return db.list<LessonProgress>(select<LessonProgress>("WHERE account_id = ?1 ORDER BY lesson_id"),
+                                       account_id);
+    });
+}
+
+DbResult<void> Repository::save_lesson_progress(std::string_view account_id,
+                                                const std::vector<LessonProgress>& rows) {
+    return database_->write([&](Connection& db) {
+        ensure_account(db, account_id);
+        for (const LessonProgress& row : rows) merge_lesson(db, account_id, row);
+    });
+}
+
+DbResult<void> Repository::unlock_lessons(std::string_view account_id,
+                                          const std::vector<std::string>& lesson_ids) {
+    return database_->write([&](Connection& db) {
+        ensure_account(db, account_id);
+        for (const std::string& id : lesson_ids)
+            merge_lesson(db, account_id, {.lesson_id = id, .unlocked = true});
+    });
+}
+
+DbResult<PerformanceAttempt> Repository::insert_attempt(PerformanceAttempt attempt) {
+    if (is_blank(attempt.id)) attempt.id = new_uuid();
+    return database_->write([&](Connection& db) {
+        ensure_account(db, attempt.account_id);
+        insert(db, attempt);
+        return std::move(attempt);
+    });
+}
+
+DbResult<std::vector<PerformanceAttempt>> Repository::list_attempts(std::string_view account_id,
+                                                                    std::optional<std::string_view> source_id,
+                                                                    std::size_t limit) {
+    return database_->read([&](Connection& db) {
+        ensure_account(db, account_id);
+        const i64 rows = saturate<i64>(limit);
+        if (!source_id)
+            return db.list<PerformanceAttempt>(
+                select<PerformanceAttempt>("WHERE account_id = ?1 ORDER BY recorded_at DESC LIMIT ?2"),
+                account_id, rows);
+        return db.list<PerformanceAttempt>(
+            select<PerformanceAttempt>(
+                "WHERE account_id = ?1 AND source_id = ?2 ORDER BY recorded_at DESC LIMIT ?3"),
+            account_id, *source_id, rows);
+    });
+}
+
+DbResult<i64> Repository::practice_ms(std::string_view account_id, Day day) {
+    return database_->read([&](Connection& db) {
+        return *db.find<i64>(R"sql(
+            SELECT IFNULL(SUM(MAX(0, MIN(?4, CAST(IFNULL(json_extract(breakdown_json, '$.played_ms'), 0) AS INTEGER)))), 0)
+            FROM performance_attempts
+            WHERE account_id = ?1 AND recorded_at >= ?2 AND recorded_at < ?3 AND json_valid(breakdown_json))sql",
+                             account_id, day, day + std::chrono::days(1), longest_take_ms);
+    });
+}
+
+i64 clamp_practice_ms(f64 ms) {
+    return std::isfinite(ms) ? std::clamp<i64>(round_to<i64>(ms), 0, longest_take_ms) : 0;
+}
+
+} // namespace zorv

@@ -1,0 +1,30 @@
+#include "db/repository.hpp"
+
+#include "db/migrations.hpp"
+#include "db/rows.hpp"
+
+namespace zorv {
+
+Repository::Repository(std::unique_ptr<Database> database) : database_(std::move(database)) {}
+Repository::~Repository() = default;
+
+DbResult<std::unique_ptr<Repository>> Repository::open(const std::filesystem::path& file) {
+    std::error_code error;
+    if (file.has_parent_path()) std::filesystem::create_directories(file.parent_path(), error);
+    if (error) return fail(DbError{.kind = DbError::Kind::Io, .text = error.message()});
+    try {
+        auto database = std::make_unique<Database>(file);
+        TRY(database->read(migrate));
+        return std::unique_ptr<Repository>(new Repository(std::move(database)));
+    } catch (DbError& failed) {
+        return fail(std::move(failed));
+    }
+}
+
+DbError not_found(std::string text) { return {.kind = DbError::Kind::NotFound, .text = std::move(text)}; }
+DbError invalid_input(std::string text) {
+    return {.kind = DbError::Kind::InvalidInput, .text = std::move(text)};
+}
+DbError forbidden(std::string text) { return {.kind = DbError::Kind::Forbidden, .text = std::move(text)}; }
+
+} // namespace zorv

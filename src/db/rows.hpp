@@ -1,0 +1,37 @@
+#pragma once
+// What several groups of operations need of each other. The connection is the proof that the lock is held.
+
+#include "core/streak.hpp"
+#include "db/tables.hpp"
+
+#include <string_view>
+
+namespace zorv {
+
+DbError not_found(std::string text);
+DbError invalid_input(std::string text);
+DbError forbidden(std::string text);
+
+/// Fails when there is no such account.
+void ensure_account(Connection& db, std::string_view id);
+Account require_account(Connection& db, std::string_view id);
+/// Adds to an account in memory; the level follows.
+void pay(Account& account, i64 xp, i64 coins);
+/// Writes what practice changes: experience, level, coins, streak and last activity.
+void save_standing(Connection& db, const Account& account);
+
+AccountSettings require_settings(Connection& db, std::string_view account_id);
+
+std::optional<CompetitiveRating> find_rating(Connection& db, std::string_view account_id,
+                                             std::string_view instrument);
+
+/// Writes a lesson's row, merged with the stored one: the best of both stays, and no date is lost.
+void merge_lesson(Connection& db, std::string_view account_id, LessonProgress row);
+
+/// The earlier of two times, where none is no time at all. (The later one is std::max.)
+std::optional<Instant> earlier(std::optional<Instant> a, std::optional<Instant> b);
+
+/// Records an achievement or raises its progress; its first time stays. True when it is unlocked only now.
+bool record_achievement(Connection& db, const AchievementUnlock& unlock);
+
+} // namespace zorv

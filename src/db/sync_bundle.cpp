@@ -1,0 +1,117 @@
+#include "base/text.hpp"
+#include "db/repository.hpp"
+#include "db/rows.hpp"
+
+#include <algorithm>
+#include <span>
+#include <tuple>
+
+namespace zorv {
+
+namespace {
+
+AccountSyncBundle bundle_of(Connection& db, std::string_view id) {
+    AccountSyncBundle bundle;
+    bundle.account = require_account(db, id);
+    bundle.settings = require_settings(db, id);
+    bundle.lesson_progress =
+        db.list<LessonProgress>(select<LessonProgress>("WHERE account_id = ?1 ORDER BY lesson_id"), id);
+    bundle.ratings = db.list<CompetitiveRating>(
+        select<CompetitiveRating>("WHERE account_id = ?1 ORDER BY instrument"), id);
+    bundle.shop_unlocks =
+        db.list<ShopUnlock>(select<ShopUnlock>("WHERE account_id = ?1 ORDER BY item_id"), id);
+    bundle.achievements = db.list<AchievementUnlock>(
+        select<AchievementUnlock>("WHERE account_id = ?1 ORDER BY achievement_id"), id);
+    bundle.exported_at = now();
+    return bundle;
+}
+
+void merge_account(Connection& db, Account account, const Account& other) {
+    account.xp = std::max({account.xp, other.xp, i64{0}});
+    account.level = std::max({account.level, other.level, level_for_xp(account.xp)});
+    account.coins = std::max({account.coins, other.coins, i64{0}});
+    account.current_streak = std::max({account.current_streak, other.current_streak, 0});
+    account.longest_streak = std::max({account.longest_streak, other.longest_streak, account.current_streak});
+    account.last_practice_date = std::max(account.last_practice_date, other.last_practice_date);
+    account.last_active_at = std::max(account.last_active_at, other.last_active_at);
+    save_standing(db, account);
+}
+
+bool contains(std::span<const std::string_view> keys, std::string_view key) {
+    return std::ranges::find(keys, key) != keys.end();
+}
+
+/// Devices belong to the machine, whichever side is newer.
+constexpr std::string_view kept_here[] = {"midi_manual_lock", "audio_manual_lock", "midi_output_device",
+                                          "audio_input_channel"};
+/// Once done is done, whichever side is newer.
+constexpr std::string_view onboarding[] = {"onboarding_completed_piano", "onboarding_completed_guitar",
+                                           "onboarding_completed_bass"};
+
+void merge_extras(json::Value& extras, const json::Value& others, bool others_are_newer) {
+    json::Object& merged = extras.make_object();
+    for (const auto& [key, value] : others.object()) {
+        if (contains(kept_here, key)) continue;
+        if (contains(onboarding, key) ? value.boolean() == true : others_are_newer) merged[key] = value;
+    }
+}
+
+void merge_settings(Connection& db, AccountSettings settings, const AccountSettings& other) {
+    const bool other_is_newer = other.updated_at > settings.updated_at;
+    if (other_is_newer) {
+        settings.primary_instrument = other.primary_instrument;
+        settings.experience_level = other.experience_level;
+        settings.theme = other.theme;
+        settings.updated_at = other.updated_at;
+    }
+    settings.onboarding_completed |= other.onboarding_completed;
+    merge_extras(settings.extra_json, other.extra_json, other_is_newer);
+    replace(db, settings);
+}
+
+void merge_rating(Connection& db, std::string_view account_id, CompetitiveRating rating) {
+    rating.account_id = account_id;
+    if (const auto stored = find_rating(db, account_id, rating.instrument)) {
+        // The three values belong together: they come from the side that knows more matches.
+        const auto experience = [](const CompetitiveRating& r) {
+            return std::tie(r.matches_played, r.updated_at, r.mu);
+        };
+        if (experience(rating) <= experience(*stored))
+            std::tie(rating.mu, rating.rd, rating.vol) = std::tie(stored->mu, stored->rd, stored->vol);
+        rating.matches_played = std::max(rating.matches_played, stored->matches_played);
+        rating.wins = std::max(rating.wins, stored->wins);
+        rating.losses = std::max(rating.losses, stored->losses);
+        rating.draws = std::max(rating.draws, stored->draws);
+        rating.updated_at = std::max(rating.updated_at, stored->updated_at);
+    }
+    replace(db, rating);
+}
+
+} // namespace
+
+DbResult<AccountSyncBundle> Repository::export_account(std::string_view account_id) {
+    return database_->read([&](Connection& db) { return bundle_of(db, account_id); });
+}
+
+DbResult<AccountSyncBundle> Repository::import_account(std::string_view account_id,
+                                                       const AccountSyncBundle& bundle) {
+    return database_->write([&](Connection& db) {
+        merge_account(db, require_account(db, account_id), bundle.account);
+        merge_settings(db, require_settings(db, account_id), bundle.settings);
+        for (const LessonProgress& lesson : bundle.lesson_progress)
+            if (!is_blank(lesson.lesson_id)) merge_lesson(db, account_id, lesson);
+        for (const CompetitiveRating& rating : bundle.ratings)
+            if (!is_blank(rating.instrument)) merge_rating(db, account_id, rating);
+        for (ShopUnlock item : bundle.shop_unlocks) {
+            item.account_id = account_id;
+            if (!is_blank(item.item_id)) insert(db, item, "ON CONFLICT DO NOTHING");
+        }
+        for (AchievementUnlock unlock : bundle.achievements) {
+            unlock.account_id = account_id;
+            if (!is_blank(unlock.achievement_id)) record_achievement(db, unlock);
+        }
+        return bundle_of(db, account_id);
+    });
+}
+
+} // namespace zorv
