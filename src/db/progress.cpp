@@ -54,8 +54,12 @@ DbResult<void> Repository::unlock_lessons(std::string_view account_id,
                                           const std::vector<std::string>& lesson_ids) {
     return database_->write([&](Connection& db) {
         ensure_account(db, account_id);
-        for (const std::string& id : lesson_ids)
-            merge_lesson(db, account_id, {.lesson_id = id, .unlocked = true});
+        LessonProgress lesson;
+        lesson.unlocked = true;
+        for (const std::string& id : lesson_ids) {
+            lesson.lesson_id = id;
+            merge_lesson(db, account_id, lesson);
+        }
     });
 }
 

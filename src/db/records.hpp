@@ -1,7 +1,9 @@
 #pragma once
 // The rows that the store keeps for an account, as plain values. A field is a column of the same name.
+// The JSON form of a row is what travels in a sync bundle; answers have records of their own.
 
 #include "base/json/json.hpp"
+#include "base/json/time.hpp"
 #include "base/time.hpp"
 #include "base/types.hpp"
 
@@ -26,6 +28,9 @@ struct Account {
     Instant created_at;
     Instant last_active_at;
 };
+JSON_RECORD(Account, KEY(id), KEY(name), KEY(username), KEY(avatar_id), KEY(xp), KEY(level), KEY(coins),
+            KEY(current_streak), KEY(longest_streak), KEY(last_practice_date), KEY(is_admin), KEY(created_at),
+            KEY(last_active_at))
 
 struct AccountSettings {
     std::string account_id;
@@ -43,6 +48,10 @@ struct AccountSettings {
     json::Value extra_json = json::Object{}; // every setting without a column of its own
     Instant updated_at;
 };
+JSON_RECORD(AccountSettings, KEY(account_id), KEY(primary_instrument), KEY(experience_level),
+            KEY(onboarding_completed), KEY(midi_input_device), KEY(audio_input_device),
+            KEY(audio_output_device), KEY(soundfont_name), KEY(audio_latency_ms), KEY(master_volume),
+            KEY(metronome_volume), KEY(theme), KEY(extra_json), KEY(updated_at))
 
 struct LessonProgress {
     std::string account_id;
@@ -58,6 +67,9 @@ struct LessonProgress {
     std::optional<Instant> last_attempted_at;
     std::optional<Instant> completed_at; // the first time
 };
+JSON_RECORD(LessonProgress, KEY(account_id), KEY(lesson_id), KEY(status), KEY(unlocked), KEY(completed),
+            KEY(best_accuracy), KEY(best_score), KEY(stars), KEY(crown_level), KEY(attempts),
+            KEY(last_attempted_at), KEY(completed_at))
 
 /// One graded take.
 struct PerformanceAttempt {
@@ -109,6 +121,8 @@ struct CompetitiveRating {
     i32 draws = 0;
     Instant updated_at;
 };
+JSON_RECORD(CompetitiveRating, KEY(account_id), KEY(instrument), KEY(mu), KEY(rd), KEY(vol),
+            KEY(matches_played), KEY(wins), KEY(losses), KEY(draws), KEY(updated_at))
 
 struct CompetitiveMatch {
     std::string id; // empty: the store gives one
@@ -174,6 +188,7 @@ struct ShopUnlock {
     i64 cost_coins = 0;
     Instant purchased_at;
 };
+JSON_RECORD(ShopUnlock, KEY(account_id), KEY(item_id), KEY(category), KEY(cost_coins), KEY(purchased_at))
 
 struct AchievementUnlock {
     std::string account_id;
@@ -181,6 +196,7 @@ struct AchievementUnlock {
     f64 progress = 0.0; // 1 is unlocked
     Instant unlocked_at;
 };
+JSON_RECORD(AchievementUnlock, KEY(account_id), KEY(achievement_id), KEY(progress), KEY(unlocked_at))
 
 /// An account with everything that it can take along to another installation.
 struct AccountSyncBundle {
@@ -193,5 +209,7 @@ struct AccountSyncBundle {
     std::vector<ShopUnlock> shop_unlocks;
     std::vector<AchievementUnlock> achievements;
 };
+JSON_RECORD(AccountSyncBundle, KEY(schema_version), KEY(exported_at), KEY(account), KEY(settings),
+            KEY(lesson_progress), KEY(ratings), KEY(shop_unlocks), KEY(achievements))
 
 } // namespace zorv

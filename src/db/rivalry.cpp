@@ -29,7 +29,9 @@ DbResult<CompetitiveRating> Repository::rating_or_default(std::string_view accou
     return database_->write([&](Connection& db) {
         ensure_account(db, account_id);
         if (auto stored = find_rating(db, account_id, instrument)) return *stored;
-        CompetitiveRating first{.account_id = std::string(account_id), .instrument = std::string(instrument)};
+        CompetitiveRating first;
+        first.account_id = account_id;
+        first.instrument = instrument;
         save(db, first);
         return first;
     });

@@ -54,6 +54,7 @@ public:
     bool name(std::span<const std::string_view> names, std::size_t& index);
     bool is_null(); // a look only: read it with null()
     bool null();
+    bool wrong(std::string message); // refuses what was read last
 
     using ReadElement = bool (*)(Reader& reader, void* out, std::size_t index);
     using ReadMember = bool (*)(Reader& reader, void* out, const std::string& key);
@@ -99,7 +100,6 @@ private:
     bool fail(bool is_syntax, std::string message, const char* place);
     bool refuse_next(std::string_view message, std::string_view at_end);
     bool refuse_last(std::string_view message);
-    bool wrong(std::string message);
     bool wrong_type(std::string_view expected);
     bool stopped(char bracket);
     void place_error(const char* place);
@@ -132,6 +132,13 @@ template <class T> bool read(Reader& reader, T& out) {
         std::string_view text;
         if (!reader.text(text)) return false;
         out = text;
+        return true;
+    } else if constexpr (IsText<T>) {
+        std::string_view text;
+        if (!reader.text(text)) return false;
+        const auto parsed = TextForm<T>::parse(text);
+        if (!parsed) return reader.wrong("invalid value: string \"" + std::string(text) + '"');
+        out = *parsed;
         return true;
     } else if constexpr (std::same_as<T, Value>)
         return reader.value(out);

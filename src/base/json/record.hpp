@@ -42,6 +42,9 @@ constexpr u8 Flat = 4;  // a record whose keys stand among those of this one
 constexpr u8 Index = 8; // a count or an index: errors call its type "usize"
 } // namespace flags
 
+/// A type that is text in JSON has one, with `parse(text)`, an optional T, and `text(value)`.
+template <class T> struct TextForm;
+
 struct Record;
 
 /// What can be done with a field, whatever its type.
@@ -114,6 +117,8 @@ template <class T>
 concept IsRecord = requires {
     json_record(static_cast<const T*>(nullptr));
 };
+template <class T>
+concept IsText = requires { sizeof(TextForm<T>); };
 template <class T>
 concept IsTagged = requires {
     json_tagged(static_cast<const T*>(nullptr));

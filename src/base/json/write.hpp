@@ -68,6 +68,8 @@ template <class T> void write(Writer& writer, const T& value) {
         writer.value(value);
     else if constexpr (std::convertible_to<T, std::string_view>)
         writer.text(value);
+    else if constexpr (IsText<T>)
+        writer.text(TextForm<T>::text(value));
     else if constexpr (IsEnum<T>)
         writer.text(names_of<T>[static_cast<std::size_t>(value)]);
     else if constexpr (IsRecord<T>)
