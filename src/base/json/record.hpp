@@ -16,6 +16,7 @@
 #include "base/types.hpp"
 
 #include <array>
+#include <concepts>
 #include <cstddef>
 #include <optional>
 #include <span>
@@ -181,10 +182,10 @@ inline constexpr Type type_of{
 
 } // namespace zorv::json
 
+// A template, so that a file pays only for the records that it reads or writes.
 #define JSON_RECORD(T, ...)                                                                                  \
-    constexpr auto json_record(const T*) {                                                                   \
+    template <std::same_as<T> Self> constexpr auto json_record(const Self*) {                                \
         using namespace ::zorv::json::flags;                                                                 \
-        using Self [[maybe_unused]] = T;                                                                     \
         return ::zorv::json::describe_record(#T __VA_OPT__(, ) __VA_ARGS__);                                 \
     }
 
