@@ -181,12 +181,17 @@ private:
     void check_voice(const PlayedVoice& voice, u64 bar_length) {
         const auto range = lesson_.ranges.find(
             voice.name.ends_with('2') ? voice.name.substr(0, voice.name.size() - 1) : voice.name);
+        const auto other = voice.section.voices.find(voice.name == "rh" ? "lh" : "rh");
         for (std::size_t i = 0; i < voice.bars.size(); ++i) {
             const Bar& bar = voice.bars[i];
             const std::string at =
                 fmt::format("section [{}] {} bar {}", voice.section.name, voice.name, i + 1);
-            for (const Item& item : bar.items) {
-                if (item.kind == Item::Rest && item.duration < bar_length) needs(Skill::Rests, bar.line, at);
+            for (u64 tick = 0; const Item& item : bar.items) {
+                const Span span{tick, tick += item.duration};
+                // While the other hand plays, a rest only says whose turn it is.
+                if (item.kind == Item::Rest && item.duration < bar_length &&
+                    (other == voice.section.voices.end() || !sounds_during(other->second[i], span)))
+                    needs(Skill::Rests, bar.line, at);
                 if (item.kind != Item::Notes) continue;
                 if (!item.grace && item.duration < ticks_per_quarter) needs(Skill::Eighths, bar.line, at);
                 if (item.duration == ticks_per_whole) needs(Skill::WholeNotes, bar.line, at);
@@ -217,22 +222,26 @@ private:
     void check_hands(const Section& section) {
         const auto right = section.voices.find("rh"), left = section.voices.find("lh");
         if (right == section.voices.end() || left == section.voices.end()) return;
-        for (std::size_t i = 0; i < section.bars; ++i) {
-            const auto played = [](const Bar& bar) {
-                std::vector<std::pair<u64, u64>> spans;
-                for (u64 tick = 0; const Item& item : bar.items) {
-                    if (item.kind == Item::Notes) spans.emplace_back(tick, tick + item.duration);
-                    tick += item.duration;
-                }
-                return spans;
-            };
-            const auto left_spans = played(left->second[i]);
-            for (const auto& [start, end] : played(right->second[i]))
-                if (std::ranges::any_of(left_spans,
-                                        [&](const auto& l) { return l.first < end && start < l.second; }))
+        for (std::size_t i = 0; i < section.bars; ++i)
+            for (u64 tick = 0; const Item& item : right->second[i].items) {
+                const Span span{tick, tick += item.duration};
+                if (item.kind == Item::Notes && sounds_during(left->second[i], span))
                     return needs(Skill::HandsTogether, right->second[i].line,
                                  fmt::format("section [{}] bar {}", section.name, i + 1));
+            }
+    }
+
+    /// Ticks from the start of the bar.
+    struct Span {
+        u64 start{}, end{};
+    };
+    static bool sounds_during(const Bar& bar, Span span) {
+        for (u64 tick = 0; const Item& item : bar.items) {
+            const u64 start = tick;
+            tick += item.duration;
+            if (item.kind == Item::Notes && start < span.end && span.start < tick) return true;
         }
+        return false;
     }
 
     void check_keys() {
