@@ -11,9 +11,9 @@ enum class NoteGrade : u8 { Pending, Perfect, Good, Early, Late, Missed };
 JSON_ENUM(NoteGrade, "pending", "perfect", "good", "early", "late", "missed")
 
 struct NoteResult {
-    std::optional<f64> offset_ms;      // played minus written time
-    std::optional<f64> played_at_ms;   // times are score time
-    std::optional<f64> released_at_ms; // when the sound ended: key up and pedal up
+    std::optional<f64> offset_ms{};      // played minus written time
+    std::optional<f64> played_at_ms{};   // times are score time
+    std::optional<f64> released_at_ms{}; // when the sound ended: key up and pedal up
     f64 time_ms{};
     f64 duration_ms{};
     u32 note_id{};        // NoteEvent::id
