@@ -36,8 +36,14 @@ constexpr f64 accuracy_weight(NoteGrade grade) {
 
 NoteGrade grade_of(f64 offset_ms);
 
-/// The notes of a score that the learner plays with these hands, by time, then pitch. This is the only place
-/// that decides it: everything that names or counts a session's notes relies on the same list.
+/// Whether the learner plays this note with these hands. The only place that decides it: everything that
+/// names or counts a session's notes relies on the same answer.
+bool is_to_play(const SongScore& score, const NoteEvent& note, HandFilter hands);
+
+/// All notes by time, then pitch: the order in which a session goes through them.
+std::vector<const NoteEvent*> notes_in_time(const SongScore& score);
+
+/// The notes that the learner plays, in that order, not yet graded.
 std::vector<NoteResult> notes_to_play(const SongScore& score, HandFilter hands);
 
 } // namespace zorv

@@ -20,7 +20,7 @@ struct PlayedInputEvent {
     u8 velocity{};
     bool is_note_on{};
     bool sustain_down{};
-    std::optional<f64> cents_offset; // heard by the pitch detection
+    std::optional<f64> cents_offset{}; // heard by the pitch detection
 
     bool operator==(const PlayedInputEvent&) const = default;
 };
@@ -127,6 +127,7 @@ public:
 
 private:
     using Pitches = std::bitset<256>;
+    static std::vector<u8> list(const Pitches& pitches);
 
     struct Press {
         f64 time_ms{};    // score time
@@ -140,42 +141,52 @@ private:
         u64 first{};
         u64 end{};
         f64 time_ms{};
-        Pitches pitches;
+        Pitches pitches{};
     };
 
     // The clock
     bool counting_in() const { return playhead_ms_ < origin_ms_ - rules::same_time_ms; }
     bool settle(f64 budget_ms, SessionEvents& due);
     f64 run(f64 budget_ms, SessionEvents& due);
+    const FreeRegion* next_free_region(f64 before_ms) const;
     void move_playhead(f64 to_ms, bool leaping, SessionEvents& due);
-    void miss_overdue(f64 now_ms, f64 grace_ms);
+    void miss_until(f64 time_ms);
+    void finish(SessionEvents& due);
     void wrap_loop(SessionEvents& due);
     void jump(f64 to_ms);
-    void finish(SessionEvents& due);
 
     // The notes
     u64 index_at(f64 time_ms) const;
-    void forget_grades(f64 from_ms, f64 to_ms);
+    void skip_graded();
     void set_grade(NoteResult& note, NoteGrade grade);
-    void hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms);
-    NoteResult* nearest_pending(u8 pitch, f64 time_ms);
-    bool is_awaited(u8 pitch, f64 from_ms, f64 to_ms) const;
+    void forget_grades(f64 from_ms, f64 to_ms);
+    std::optional<Step> step_from(u64 index) const;
+    std::optional<Step> awaited_step() const; // in wait mode
+    std::vector<JudgedNote> judged_notes() const;
 
     // What is played
     void play_in_time(u8 pitch, const Press& press);
     void play_for_step(u8 pitch, const Press& press);
     bool keep_for_next_round(u8 pitch, Press press, f64 window_ms);
-    void begin_next_round();
+    void begin_round(const Presses& early);
+    void hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms);
+    bool resolve(const Step& step);
+    f64 press_window(const Step& step) const;
+    bool may_be_released(const Step& step) const { return leniency_.strummed || step.pitches.count() == 1; }
+    NoteResult* nearest_pending(u8 pitch, f64 time_ms);
+    bool is_awaited(u8 pitch, f64 until_ms) const;
     bool count_wrong(u8 pitch, f64 time_ms);
     void release_key(u8 pitch);
     void move_pedal(bool down);
-    void end_ringing();
-    std::optional<Step> next_step() const;
+    void end_ringing(bool released_only);
+    void forget_playing();
+    void forget_input(f64 from_ms);
+
+    // Guitar and bass
     bool is_strum(const Step& step) const { return leniency_.strummed && step.pitches.count() > 1; }
-    f64 press_window(const Step& step) const;
-    bool resolve(const Step& step);
+    bool is_repeated_string(u8 pitch) const;
     void remember_attempt(const Pitches& pitches);
-    std::optional<ChordTarget> chord_target(f64 before_ms, f64 after_ms) const;
+    std::optional<Step> step_to_strike(f64 before_ms, f64 after_ms) const;
 
     std::shared_ptr<const SongScore> score_;
     SessionConfig config_;
@@ -204,12 +215,12 @@ private:
 
     bool sustain_down_{};
     Pitches held_keys_;
-    Presses held_;                      // presses that no step has used yet, keys still down
-    Presses recent_;                    // the same, keys already up or strings struck
-    Presses next_round_;                // struck just before the loop wraps, for its first notes
-    Pitches attempt_;                   // what the last chord on guitar or bass was made of
-    std::optional<f64> attempt_at_ms_;  // wall time
-    std::map<u8, f64> attempted_at_ms_; // of every string pitch lately
+    Presses held_;                     // presses that no step has used yet, with the key still down
+    Presses recent_;                   // the same with the key up, or a string struck
+    Presses next_round_;               // struck just before the loop wraps, for its first notes
+    Pitches attempt_;                  // the last chord or note struck on guitar or bass
+    std::optional<f64> attempt_at_ms_; // wall time
+    std::map<u8, f64> struck_at_ms_;   // wall time, of each pitch struck so
     std::vector<PlayedInputEvent> input_log_;
     std::vector<GradedEvent> graded_log_;
 };

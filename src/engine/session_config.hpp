@@ -29,7 +29,7 @@ struct SessionConfig {
     u8 count_in_bars = 1;
     bool accompaniment_enabled = true;
     f64 pass_threshold_pct = 75.0;
-    LoopRange loop_range_ms;
+    LoopRange loop_range_ms{};
     f64 wait_leeway_ms = 300.0; // how early a note may be pressed before its step, in wait mode
     bool free_pace = false;     // wait mode without timing: the clock leaps from step to step
 

@@ -34,7 +34,7 @@ struct SessionSummary {
     f64 avg_offset_ms{};
     u32 max_combo{};
     u32 current_combo{};
-    std::vector<MeasureStat> weak_measures;
+    std::vector<MeasureStat> weak_measures{};
     u32 xp_earned{};
     u32 coins_earned{};
 

@@ -1,0 +1,152 @@
+#include "engine/playback.hpp"
+
+#include "engine/note_result.hpp"
+#include "engine/session_rules.hpp"
+
+#include <algorithm>
+#include <bitset>
+#include <cmath>
+#include <limits>
+
+namespace zorv {
+
+namespace {
+
+constexpr f64 shortest_note_ms = 20;
+constexpr u8 sustain_controller = 64;
+constexpr f64 from_the_start = -std::numeric_limits<f64>::infinity();
+
+f64 quarter_ms(const SongScore& score, f64 at_ms) {
+    return 60'000 / std::max(score.tempo_map.bpm_at_ms(at_ms), 20.0);
+}
+
+/// The first entry that is not before a time.
+template <class T> u64 index_from(const std::vector<T>& entries, f64 time_ms, f64 T::*time) {
+    return std::ranges::lower_bound(entries, time_ms, {}, time) - entries.begin();
+}
+
+bool is_audible(bool players, const SessionConfig& config) {
+    return config.mode == PracticeMode::DemoListen || (config.accompaniment_enabled && !players);
+}
+
+} // namespace
+
+Playback::Playback(const SongScore& score, HandFilter hands) : beats_(beats(score)) {
+    std::bitset<256> played_channels;
+    notes_.reserve(score.notes.size());
+    for (const NoteEvent* note : notes_in_time(score)) {
+        const bool players = is_to_play(score, *note, hands);
+        if (players) played_channels.set(note->channel);
+        const f64 end_ms = note->start_ms + std::max(note->duration_ms, shortest_note_ms);
+        end_ms_ = std::max(end_ms_, end_ms);
+        notes_.push_back(
+            {note->start_ms,
+             end_ms,
+             {SessionEvent::NoteOn, note->channel, note->pitch_midi, std::max<u8>(note->velocity, 1)},
+             players});
+    }
+
+    for (const TrackInfo& track : score.tracks)
+        if (!track.is_percussion && track.channel != percussion_channel)
+            programs_.push_back(
+                {from_the_start, {SessionEvent::Program, track.channel, track.program}, false});
+    for (const ControlEvent& control : score.controls) {
+        if (const auto* pedal = std::get_if<SustainPedal>(&control))
+            controls_.push_back({pedal->time_ms,
+                                 {SessionEvent::Controller, pedal->channel, sustain_controller, pedal->value},
+                                 played_channels.test(pedal->channel)});
+        else if (const auto* change = std::get_if<ProgramChange>(&control))
+            controls_.push_back(
+                {change->time_ms, {SessionEvent::Program, change->channel, change->program}, false});
+    }
+    std::ranges::stable_sort(controls_, {}, &Control::time_ms);
+    std::ranges::copy_if(controls_, std::back_inserter(programs_),
+                         [](const Control& control) { return control.event.kind == SessionEvent::Program; });
+}
+
+std::vector<Playback::Click> Playback::beats(const SongScore& score) {
+    std::vector<Click> clicks;
+    for (const MeasureMarker& bar : score.measures) {
+        if (bar.beats_ms.empty()) clicks.push_back({bar.start_ms, true});
+        for (const f64& beat : bar.beats_ms) clicks.push_back({beat, &beat == &bar.beats_ms.front()});
+    }
+    if (score.measures.empty()) {
+        const f64 beat_ms = quarter_ms(score, 0);
+        const f64 count = std::ceil(std::max(score.duration_ms, beat_ms) / beat_ms);
+        for (u64 i = 0; i < static_cast<u64>(count); ++i) clicks.push_back({i * beat_ms, i % 4 == 0});
+    }
+    std::ranges::stable_sort(clicks, {}, &Click::time_ms);
+    return clicks;
+}
+
+void Playback::set_count_in(const SongScore& score, u8 bars, f64 start_ms) {
+    f64 beat_ms = quarter_ms(score, start_ms);
+    u32 beats = 4;
+    const auto take_metre = [&](const auto& metre) {
+        beats = std::max<u32>(metre.numerator, 1);
+        beat_ms *= 4.0 / std::max<u32>(metre.denominator, 1);
+    };
+    if (!score.measures.empty())
+        take_metre(score.measures.front());
+    else if (!score.tempo_map.time_sigs.empty())
+        take_metre(score.tempo_map.time_sigs.front());
+
+    count_in_ms_ = bars * beats * beat_ms;
+    count_in_clicks_.clear();
+    for (u32 i = 0; i < bars * beats; ++i)
+        count_in_clicks_.push_back({start_ms - count_in_ms_ + i * beat_ms, i % beats == 0});
+    next_count_in_click_ = 0;
+}
+
+void Playback::click(const std::vector<Click>& clicks, u64& next, f64 from_ms, f64 to_ms, bool audible,
+                     SessionEvents& due) {
+    for (; next < clicks.size() && clicks[next].time_ms <= to_ms + rules::same_time_ms; ++next)
+        if (audible && clicks[next].time_ms >= from_ms - rules::same_time_ms)
+            due.push_back({SessionEvent::Click, clicks[next].accent});
+}
+
+void Playback::play(f64 from_ms, f64 to_ms, bool leaping, const SessionConfig& config, SessionEvents& due) {
+    const f64 heard_from_ms = leaping ? to_ms : from_ms;
+    click(count_in_clicks_, next_count_in_click_, heard_from_ms, to_ms, config.metronome_enabled, due);
+    click(beats_, next_beat_, heard_from_ms, to_ms, config.metronome_enabled, due);
+
+    for (; next_control_ < controls_.size() && controls_[next_control_].time_ms <= to_ms; ++next_control_)
+        if (is_audible(controls_[next_control_].players, config))
+            due.push_back(controls_[next_control_].event);
+
+    const auto has_ended = [&](const Sounding& note) {
+        if (note.end_ms > to_ms) return false;
+        due.push_back(note.off);
+        return true;
+    };
+    std::erase_if(sounding_, has_ended);
+    for (; next_note_ < notes_.size() && notes_[next_note_].start_ms <= to_ms; ++next_note_) {
+        const Note& note = notes_[next_note_];
+        if (!is_audible(note.players, config) || (leaping && note.end_ms <= to_ms)) continue;
+        due.push_back(note.on);
+        const Sounding sounding{note.end_ms, {SessionEvent::NoteOff, note.on.channel, note.on.data1}};
+        if (!has_ended(sounding)) sounding_.push_back(sounding);
+    }
+}
+
+void Playback::jump(f64 to_ms) {
+    sounding_.clear();
+    const f64 from_ms = to_ms - rules::same_time_ms;
+    next_note_ = index_from(notes_, from_ms, &Note::start_ms);
+    next_control_ = index_from(controls_, from_ms, &Control::time_ms);
+    next_beat_ = index_from(beats_, from_ms, &Click::time_ms);
+}
+
+void Playback::restate_programs(f64 at_ms, const SessionConfig& config, SessionEvents& due) const {
+    std::array<std::optional<u8>, 16> programs;
+    for (const Control& program : programs_) {
+        if (program.time_ms > at_ms) break;
+        if (program.event.channel >= programs.size()) continue;
+        if (program.time_ms == from_the_start || is_audible(program.players, config))
+            programs[program.event.channel] = program.event.data1;
+    }
+    for (u8 channel = 0; channel < programs.size(); ++channel)
+        if (programs[channel]) due.push_back({SessionEvent::Program, channel, *programs[channel]});
+}
+
+} // namespace zorv

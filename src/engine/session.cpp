@@ -1,0 +1,316 @@
+#include "engine/session.hpp"
+
+#include "base/numbers.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace zorv {
+
+namespace {
+
+constexpr f64 forever = std::numeric_limits<f64>::infinity();
+constexpr f64 last_note_rings_ms = rules::match_window_ms + 10; // the last note must still be playable
+
+} // namespace
+
+PracticeSession::PracticeSession(std::shared_ptr<const SongScore> score, SessionConfig config)
+    : score_(std::move(score)), config_(normalised(config)), leniency_(rules::leniency(score_->instrument)),
+      playback_(*score_, config_.hand_filter), notes_(notes_to_play(*score_, config_.hand_filter)) {
+    grades_[static_cast<u8>(NoteGrade::Pending)] = notes_.size();
+    duration_ms_ = std::max({score_->duration_ms, playback_.end_ms(), 1.0});
+    if (!notes_.empty()) extend_duration(notes_.back().time_ms + last_note_rings_ms);
+    restart();
+}
+
+PracticeSession::PracticeSession(SongScore score, SessionConfig config)
+    : PracticeSession(std::make_shared<const SongScore>(std::move(score)), std::move(config)) {}
+
+void PracticeSession::advance(f64 elapsed_ms, SessionEvents& due) {
+    if (!(elapsed_ms > 0) || !std::isfinite(elapsed_ms) || paused_ || finished_) return;
+    if (!started_) playback_.restate_programs(origin_ms_, config_, due);
+    started_ = true;
+    elapsed_ms_ += elapsed_ms;
+    f64 budget_ms = elapsed_ms * config_.tempo_factor;
+    for (int pass = 0; pass < rules::most_passes; ++pass) {
+        if (!settle(budget_ms, due) || budget_ms <= rules::least_step_ms) return;
+        budget_ms -= run(budget_ms, due);
+    }
+}
+
+/// Decides what is due where the clock stands now. False when it may not run on.
+bool PracticeSession::settle(f64 budget_ms, SessionEvents& due) {
+    if (counting_in()) return true;
+    const LoopRange& loop = config_.loop_range_ms;
+    if (loop && playhead_ms_ >= loop->second - rules::same_time_ms) wrap_loop(due);
+    if (const auto step = awaited_step()) {
+        if (playhead_ms_ < step->time_ms - rules::same_time_ms) return true;
+        waiting_ = !resolve(*step);
+        waited_ms_ = waiting_ ? waited_ms_ + budget_ms / config_.tempo_factor : 0;
+        return !waiting_;
+    }
+    if (loop || playhead_ms_ < duration_ms_ - rules::same_time_ms) return true;
+    finish(due);
+    return false;
+}
+
+/// Lets the clock run until the time is used up or something has to be decided. Returns the time used.
+f64 PracticeSession::run(f64 budget_ms, SessionEvents& due) {
+    const auto step = awaited_step();
+    f64 halt_ms = counting_in() ? origin_ms_ : step ? step->time_ms : duration_ms_;
+    if (const LoopRange& loop = config_.loop_range_ms; loop && !counting_in())
+        halt_ms = step ? std::min(halt_ms, loop->second) : loop->second;
+    else if (step && config_.free_pace) {
+        // Nobody waits for the beat here, but in a free region the player needs its time.
+        const FreeRegion* region = next_free_region(halt_ms);
+        if (!region || region->start_ms > playhead_ms_) {
+            move_playhead(region ? region->start_ms : halt_ms, true, due);
+            return 0;
+        }
+        halt_ms = std::min(halt_ms, region->end_ms);
+    }
+    const f64 from_ms = playhead_ms_;
+    move_playhead(std::min(from_ms + budget_ms, halt_ms), false, due);
+    return playhead_ms_ - from_ms;
+}
+
+const FreeRegion* PracticeSession::next_free_region(f64 before_ms) const {
+    const FreeRegion* next = nullptr;
+    for (const FreeRegion& region : free_regions_)
+        if (region.end_ms > playhead_ms_ + rules::same_time_ms && region.start_ms < before_ms &&
+            (!next || region.start_ms < next->start_ms))
+            next = &region;
+    return next;
+}
+
+void PracticeSession::move_playhead(f64 to_ms, bool leaping, SessionEvents& due) {
+    playback_.play(playhead_ms_, to_ms, leaping, config_, due);
+    playhead_ms_ = to_ms;
+    if (config_.mode == PracticeMode::Continuous)
+        miss_until(to_ms - leniency_.missed_after(config_.tempo_factor));
+}
+
+/// Nobody will play the pending notes before this time any more.
+void PracticeSession::miss_until(f64 time_ms) {
+    for (; next_pending_ < notes_.size() && notes_[next_pending_].time_ms < time_ms; ++next_pending_) {
+        NoteResult& note = notes_[next_pending_];
+        if (note.grade != NoteGrade::Pending) continue;
+        set_grade(note, NoteGrade::Missed);
+        combo_ = 0;
+        if (!finished_)
+            graded_log_.push_back({playhead_ms_ - note.time_ms, playhead_ms_, note.pitch, NoteGrade::Missed});
+    }
+    skip_graded();
+}
+
+void PracticeSession::finish(SessionEvents& due) {
+    finished_ = true;
+    waiting_ = false;
+    if (config_.mode == PracticeMode::Continuous) miss_until(forever);
+    if (playback_.is_sounding()) due.push_back({SessionEvent::AllNotesOff});
+    playback_.jump(playhead_ms_);
+}
+
+void PracticeSession::restart() {
+    const LoopRange& loop = config_.loop_range_ms;
+    const f64 start_ms = loop ? loop->first : start_position_ms_;
+    forget_grades(-forever, forever);
+    jump(start_ms);
+    if (!loop)
+        for (u64 i = 0; i < next_pending_; ++i) set_grade(notes_[i], NoteGrade::Missed);
+    playback_.set_count_in(*score_, config_.count_in_bars, start_ms);
+    playhead_ms_ = start_ms - playback_.count_in_ms();
+    elapsed_ms_ = 0;
+    paused_ = finished_ = started_ = false;
+    forget_playing();
+    input_log_.clear();
+    graded_log_.clear();
+    wrong_notes_ = combo_ = best_combo_ = 0;
+}
+
+void PracticeSession::seek(f64 to_ms, SessionEvents& due) {
+    to_ms = clamp_finite(to_ms, 0.0, duration_ms_, 0.0);
+    due.push_back({SessionEvent::AllNotesOff});
+    playback_.restate_programs(to_ms, config_, due);
+    playback_.skip_count_in();
+    forget_grades(to_ms - rules::jump_slack_ms, forever);
+    jump(to_ms);
+    forget_input(to_ms);
+    forget_playing();
+    finished_ = false;
+    started_ = true;
+    combo_ = 0;
+}
+
+void PracticeSession::wrap_loop(SessionEvents& due) {
+    const auto [start_ms, end_ms] = *config_.loop_range_ms;
+    due.push_back({SessionEvent::AllNotesOff});
+    playback_.restate_programs(start_ms, config_, due);
+    forget_grades(start_ms - rules::jump_slack_ms, end_ms);
+    const Presses early = std::move(next_round_);
+    jump(start_ms);
+    forget_input(start_ms);
+    begin_round(early);
+}
+
+/// The clock goes on from another place. What was skipped is nobody's concern until the player goes back to
+/// it.
+void PracticeSession::jump(f64 to_ms) {
+    end_ringing(false);
+    playhead_ms_ = origin_ms_ = to_ms;
+    playback_.jump(to_ms);
+    next_pending_ = index_at(to_ms - rules::jump_slack_ms);
+    skip_graded();
+    waiting_ = false;
+    waited_ms_ = 0;
+    held_.clear();
+    recent_.clear();
+    next_round_.clear();
+}
+
+u64 PracticeSession::index_at(f64 time_ms) const {
+    return std::ranges::lower_bound(notes_, time_ms, {}, &NoteResult::time_ms) - notes_.begin();
+}
+
+void PracticeSession::skip_graded() {
+    while (next_pending_ < notes_.size() && notes_[next_pending_].grade != NoteGrade::Pending)
+        ++next_pending_;
+}
+
+void PracticeSession::set_grade(NoteResult& note, NoteGrade grade) {
+    --grades_[static_cast<u8>(note.grade)];
+    ++grades_[static_cast<u8>(grade)];
+    note.grade = grade;
+}
+
+void PracticeSession::forget_grades(f64 from_ms, f64 to_ms) {
+    const u64 first = index_at(from_ms);
+    for (u64 i = first; i < notes_.size() && notes_[i].time_ms < to_ms; ++i) {
+        NoteResult& note = notes_[i];
+        set_grade(note, NoteGrade::Pending);
+        note.offset_ms = note.played_at_ms = note.released_at_ms = {};
+        note.wrong_attempts = note.combo_at_hit = 0;
+        note.hit_velocity = 0;
+        note.key_released = false;
+    }
+    std::erase_if(ringing_, [&](u64 i) { return notes_[i].grade == NoteGrade::Pending; });
+    next_pending_ = std::min(next_pending_, first);
+    skip_graded();
+}
+
+/// The first pending note from here on and those to be played together with it.
+std::optional<PracticeSession::Step> PracticeSession::step_from(u64 index) const {
+    while (index < notes_.size() && notes_[index].grade != NoteGrade::Pending) ++index;
+    if (index == notes_.size()) return {};
+    Step step{.first = index, .end = index, .time_ms = notes_[index].time_ms};
+    for (; step.end < notes_.size() && notes_[step.end].time_ms <= step.time_ms + rules::chord_width_ms;
+         ++step.end)
+        if (notes_[step.end].grade == NoteGrade::Pending) step.pitches.set(notes_[step.end].pitch);
+    return step;
+}
+
+std::optional<PracticeSession::Step> PracticeSession::awaited_step() const {
+    if (config_.mode != PracticeMode::WaitForNotes || counting_in()) return {};
+    return step_from(next_pending_);
+}
+
+std::vector<u8> PracticeSession::list(const Pitches& pitches) {
+    std::vector<u8> listed;
+    for (u64 pitch = 0; pitch < pitches.size(); ++pitch)
+        if (pitches.test(pitch)) listed.push_back(static_cast<u8>(pitch));
+    return listed;
+}
+
+/// Ends the sound of what was hit: of released keys, or of everything.
+void PracticeSession::end_ringing(bool released_only) {
+    std::erase_if(ringing_, [&](u64 i) {
+        if (released_only && !notes_[i].key_released) return false;
+        notes_[i].released_at_ms = std::max(playhead_ms_, 0.0);
+        return true;
+    });
+}
+
+void PracticeSession::set_tempo_factor(f64 factor) {
+    config_.tempo_factor = clamp_finite(factor, rules::slowest, rules::fastest, config_.tempo_factor);
+}
+
+void PracticeSession::set_loop(LoopRange loop) {
+    // What lies behind the loop may have been played before there was one. The player comes to it again now.
+    if (const LoopRange& old = config_.loop_range_ms; old && playhead_ms_ < old->second)
+        forget_grades(old->second, forever);
+    config_.loop_range_ms = valid_loop(loop);
+}
+
+void PracticeSession::set_start_position(f64 start_ms) {
+    start_position_ms_ = clamp_finite(start_ms, 0.0, duration_ms_, 0.0);
+    restart();
+}
+
+void PracticeSession::set_free_regions(std::vector<FreeRegion> regions) {
+    free_regions_ = std::move(regions);
+    for (const FreeRegion& region : free_regions_) extend_duration(region.end_ms);
+}
+
+void PracticeSession::extend_duration(f64 duration_ms) {
+    if (std::isfinite(duration_ms)) duration_ms_ = std::max(duration_ms_, duration_ms);
+}
+
+SessionStatus PracticeSession::status() const {
+    const auto count = [&](NoteGrade grade) { return grades_[static_cast<u8>(grade)]; };
+    SessionStatus status;
+    if (waiting_)
+        if (const auto step = step_from(next_pending_)) status.waiting_pitches = list(step->pitches);
+    status.recent_graded.assign(graded_log_.end() - std::min<i64>(graded_log_.size(), 8), graded_log_.end());
+    status.playhead_ms = playhead_ms_;
+    status.duration_ms = duration_ms_;
+    status.tempo_factor = config_.tempo_factor;
+    f64 earned = 0;
+    for (const NoteGrade grade : {NoteGrade::Perfect, NoteGrade::Good, NoteGrade::Early, NoteGrade::Late}) {
+        status.graded += count(grade);
+        earned += accuracy_weight(grade) * count(grade);
+    }
+    status.missed = count(NoteGrade::Missed);
+    status.wrong = wrong_notes_;
+    status.total_targets = notes_.size();
+    const f64 judged = status.graded + status.missed + 0.5 * status.wrong;
+    status.accuracy_pct = judged == 0 ? 100 : std::min(earned / std::max(judged, 1.0) * 100, 100.0);
+    status.combo = combo_;
+    status.best_combo = best_combo_;
+    status.paused = paused_;
+    status.finished = finished_;
+    status.counting_in = playhead_ms_ < 0;
+    status.waiting = waiting_;
+    status.mode = config_.mode;
+    status.hand_filter = config_.hand_filter;
+    return status;
+}
+
+std::vector<JudgedNote> PracticeSession::judged_notes() const {
+    return judge(notes_, {.leniency = leniency_,
+                          .waits = config_.mode == PracticeMode::WaitForNotes,
+                          .free_pace = config_.free_pace});
+}
+
+LiveScore PracticeSession::live_score() const { return zorv::live_score(judged_notes(), playhead_ms_); }
+
+ScoreTimeline PracticeSession::score_timeline() const {
+    return zorv::score_timeline(judged_notes(), duration_ms_);
+}
+
+SessionSummary PracticeSession::summary() const {
+    return summarise(notes_, score_->measures,
+                     {.mode = config_.mode,
+                      .tempo_factor = config_.tempo_factor,
+                      .pass_threshold_pct = config_.pass_threshold_pct,
+                      .wrong_notes = wrong_notes_,
+                      .max_combo = best_combo_,
+                      .current_combo = combo_,
+                      .now_ms = playhead_ms_});
+}
+
+DuelMeasures PracticeSession::duel_measures() const {
+    return zorv::duel_measures(summary(), notes_, score_->measures);
+}
+
+} // namespace zorv

@@ -1,0 +1,251 @@
+// Which note of the score a played one belongs to, and how well it was timed.
+
+#include "engine/session.hpp"
+
+#include "base/numbers.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace zorv {
+
+void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms) {
+    input_log_.push_back(event);
+    if (config_.mode == PracticeMode::DemoListen) return;
+    move_pedal(event.sustain_down);
+    const u8 pitch = event.pitch_midi;
+    if (!event.is_note_on || event.velocity == 0) return release_key(pitch);
+    held_keys_.set(pitch);
+    Press press{playhead_ms_, elapsed_ms_, event.velocity};
+    if (config_.mode == PracticeMode::WaitForNotes) return play_for_step(pitch, press);
+    press.time_ms -= config_.tempo_factor *
+                     clamp_finite(latency_ms, -rules::latency_limit_ms, rules::latency_limit_ms, 0.0);
+    play_in_time(pitch, press);
+}
+
+void PracticeSession::take_graded(std::vector<GradedEvent>& graded) {
+    graded.clear();
+    graded.swap(graded_log_);
+}
+
+void PracticeSession::play_in_time(u8 pitch, const Press& press) {
+    if (NoteResult* note = nearest_pending(pitch, press.time_ms)) {
+        hit(*note, press.time_ms - note->time_ms, press, press.time_ms);
+        remember_attempt(Pitches().set(pitch));
+    } else if (!keep_for_next_round(pitch, press, rules::match_window_ms)) {
+        count_wrong(pitch, press.time_ms);
+    }
+}
+
+void PracticeSession::play_for_step(u8 pitch, const Press& press) {
+    const auto step = step_from(next_pending_);
+    const bool reached = step && (waiting_ || playhead_ms_ >= step->time_ms - rules::same_time_ms);
+    const bool belongs = reached && step->pitches.test(pitch);
+    if (belongs || (step && is_awaited(pitch, playhead_ms_ + press_window(*step)))) {
+        held_[pitch] = press;
+        if (leniency_.strummed) recent_[pitch] = press;
+        if (belongs && resolve(*step)) {
+            waiting_ = false;
+            waited_ms_ = 0;
+        }
+        return;
+    }
+    held_.erase(pitch);
+    if (keep_for_next_round(pitch, press, config_.wait_leeway_ms) || !count_wrong(pitch, playhead_ms_))
+        return;
+    if (step && step->time_ms - playhead_ms_ <= config_.wait_leeway_ms)
+        for (u64 i = step->first; i < step->end; ++i)
+            if (notes_[i].grade == NoteGrade::Pending) ++notes_[i].wrong_attempts;
+}
+
+/// A player who keeps time strikes the first notes of a loop now and then just before it wraps.
+bool PracticeSession::keep_for_next_round(u8 pitch, Press press, f64 window_ms) {
+    if (!config_.loop_range_ms) return false;
+    const auto [start_ms, end_ms] = *config_.loop_range_ms;
+    press.time_ms -= end_ms - start_ms;
+    for (u64 i = index_at(start_ms - rules::jump_slack_ms); i < notes_.size(); ++i) {
+        if (notes_[i].time_ms > press.time_ms + window_ms || notes_[i].time_ms >= end_ms) return false;
+        if (notes_[i].pitch != pitch) continue;
+        next_round_[pitch] = press;
+        return true;
+    }
+    return false;
+}
+
+void PracticeSession::begin_round(const Presses& early) {
+    for (const auto& [pitch, press] : early) {
+        if (config_.mode == PracticeMode::Continuous) {
+            play_in_time(pitch, press);
+            continue;
+        }
+        const auto step = step_from(next_pending_);
+        if (held_keys_.test(pitch)) held_[pitch] = press;
+        if (leniency_.strummed || (step && may_be_released(*step))) recent_[pitch] = press;
+    }
+}
+
+void PracticeSession::hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms) {
+    set_grade(note, grade_of(offset_ms));
+    best_combo_ = std::max(best_combo_, ++combo_);
+    note.offset_ms = offset_ms;
+    note.played_at_ms = press.time_ms;
+    note.hit_velocity = press.velocity;
+    note.combo_at_hit = combo_;
+    note.key_released = !held_keys_.test(note.pitch);
+    if (note.key_released)
+        note.released_at_ms = press.time_ms + rules::short_press_ms;
+    else
+        ringing_.push_back(&note - notes_.data());
+    graded_log_.push_back({offset_ms, heard_ms, note.pitch, note.grade});
+    skip_graded();
+}
+
+/// Grades the whole step once all its pitches have been played; until then nothing.
+bool PracticeSession::resolve(const Step& step) {
+    const f64 window_ms = press_window(step);
+    std::erase_if(recent_, [&](const auto& entry) {
+        const Press& press = entry.second;
+        return step.time_ms - press.time_ms > window_ms ||
+               (is_strum(step) && elapsed_ms_ - press.elapsed_ms > leniency_.chord_window_ms);
+    });
+    const auto press_of = [&](u8 pitch) -> const Press* {
+        const auto held = held_.find(pitch);
+        if (held != held_.end() && step.time_ms - held->second.time_ms <= config_.wait_leeway_ms)
+            return &held->second;
+        const auto recent = recent_.find(pitch);
+        return recent != recent_.end() && may_be_released(step) ? &recent->second : nullptr;
+    };
+    for (u64 i = step.first; i < step.end; ++i)
+        if (notes_[i].grade == NoteGrade::Pending && !press_of(notes_[i].pitch)) return false;
+
+    for (u64 i = step.first; i < step.end; ++i) {
+        NoteResult& note = notes_[i];
+        if (note.grade != NoteGrade::Pending) continue;
+        const Press press = *press_of(note.pitch);
+        const f64 offset_ms = config_.free_pace ? 0 : waiting_ ? waited_ms_ : press.time_ms - note.time_ms;
+        hit(note, offset_ms, press, playhead_ms_);
+    }
+    const auto is_used = [&](const auto& entry) { return step.pitches.test(entry.first); };
+    std::erase_if(held_, is_used);
+    std::erase_if(recent_, is_used);
+    attempt_at_ms_.reset();
+    remember_attempt(step.pitches);
+    return true;
+}
+
+f64 PracticeSession::press_window(const Step& step) const {
+    return is_strum(step) ? std::max(config_.wait_leeway_ms, leniency_.chord_window_ms)
+                          : config_.wait_leeway_ms;
+}
+
+NoteResult* PracticeSession::nearest_pending(u8 pitch, f64 time_ms) {
+    NoteResult* nearest = nullptr;
+    f64 least_ms = rules::match_window_ms;
+    for (u64 i = next_pending_; i < notes_.size() && notes_[i].time_ms - time_ms <= least_ms; ++i) {
+        const f64 distance_ms = std::abs(notes_[i].time_ms - time_ms);
+        if (notes_[i].grade != NoteGrade::Pending || notes_[i].pitch != pitch || distance_ms > least_ms)
+            continue;
+        if (nearest && distance_ms == least_ms) continue;
+        nearest = &notes_[i];
+        least_ms = distance_ms;
+    }
+    return nearest;
+}
+
+bool PracticeSession::is_awaited(u8 pitch, f64 until_ms) const {
+    for (u64 i = next_pending_; i < notes_.size() && notes_[i].time_ms <= until_ms; ++i)
+        if (notes_[i].grade == NoteGrade::Pending && notes_[i].pitch == pitch &&
+            notes_[i].time_ms >= playhead_ms_ - rules::same_time_ms)
+            return true;
+    return false;
+}
+
+/// False when there is a reason to forgive the note.
+bool PracticeSession::count_wrong(u8 pitch, f64 time_ms) {
+    const auto allows = [&](const FreeRegion& region) {
+        return time_ms >= region.start_ms - rules::free_margin_ms &&
+               time_ms <= region.end_ms + rules::free_margin_ms;
+    };
+    if (std::ranges::any_of(free_regions_, allows) || is_repeated_string(pitch)) return false;
+    const auto chord = step_to_strike(leniency_.extra_before_ms, leniency_.extra_after_ms);
+    if (chord && is_strum(*chord)) return false;
+    ++wrong_notes_;
+    combo_ = 0;
+    graded_log_.push_back({0, time_ms, pitch, NoteGrade::Missed});
+    return true;
+}
+
+void PracticeSession::release_key(u8 pitch) {
+    held_keys_.reset(pitch);
+    if (const auto press = held_.extract(pitch)) {
+        const auto step = step_from(next_pending_);
+        if (step && step->pitches.test(pitch) && may_be_released(*step) &&
+            step->time_ms - press.mapped().time_ms <= press_window(*step))
+            recent_[pitch] = press.mapped();
+    }
+    for (const u64 i : ringing_)
+        if (notes_[i].pitch == pitch) notes_[i].key_released = true;
+    if (!sustain_down_) end_ringing(true);
+}
+
+void PracticeSession::move_pedal(bool down) {
+    const bool lifted = sustain_down_ && !down;
+    sustain_down_ = down;
+    if (lifted) end_ringing(true);
+}
+
+void PracticeSession::forget_playing() {
+    held_keys_.reset();
+    sustain_down_ = false;
+    attempt_.reset();
+    attempt_at_ms_.reset();
+    struck_at_ms_.clear();
+}
+
+void PracticeSession::forget_input(f64 from_ms) {
+    std::erase_if(input_log_, [&](const PlayedInputEvent& event) { return event.timestamp_ms >= from_ms; });
+}
+
+bool PracticeSession::is_repeated_string(u8 pitch) const {
+    if (!attempt_at_ms_ || elapsed_ms_ - *attempt_at_ms_ > leniency_.repeat_ms) return false;
+    const auto struck = struck_at_ms_.find(pitch);
+    return struck != struck_at_ms_.end() && elapsed_ms_ - struck->second <= leniency_.repeat_memory_ms;
+}
+
+void PracticeSession::remember_attempt(const Pitches& pitches) {
+    if (!leniency_.strummed) return;
+    const bool same_strum = attempt_at_ms_ && elapsed_ms_ - *attempt_at_ms_ <= leniency_.strum_ms;
+    attempt_ = same_strum ? attempt_ | pitches : pitches;
+    attempt_at_ms_ = elapsed_ms_;
+    for (const u8 pitch : list(pitches)) struck_at_ms_[pitch] = elapsed_ms_;
+}
+
+std::optional<PracticeSession::Step> PracticeSession::step_to_strike(f64 before_ms, f64 after_ms) const {
+    if (!leniency_.strummed || finished_ || paused_ || config_.mode == PracticeMode::DemoListen) return {};
+    u64 first = next_pending_;
+    if (config_.mode == PracticeMode::Continuous)
+        while (first < notes_.size() && notes_[first].time_ms + after_ms < playhead_ms_) ++first;
+    auto step = step_from(first);
+    if (step && !waiting_ && step->time_ms - before_ms > playhead_ms_) return {};
+    return step;
+}
+
+std::vector<ChordTarget> PracticeSession::upcoming_steps(f64 lookahead_ms) const {
+    std::vector<ChordTarget> targets;
+    auto step = step_to_strike(lookahead_ms, leniency_.missed_after(config_.tempo_factor));
+    if (!step) return targets;
+    const Pitches first = step->pitches;
+    const f64 since_ms =
+        attempt_at_ms_ ? elapsed_ms_ - *attempt_at_ms_ : std::numeric_limits<f64>::infinity();
+    const u64 most = config_.mode == PracticeMode::Continuous ? 3 : 1;
+    while (step && targets.size() < most &&
+           (targets.empty() || step->time_ms <= playhead_ms_ + lookahead_ms)) {
+        const Pitches& last = targets.empty() ? attempt_ : first;
+        targets.push_back({step->time_ms, list(step->pitches), step->first, since_ms, step->pitches == last});
+        step = step_from(step->end);
+    }
+    return targets;
+}
+
+} // namespace zorv

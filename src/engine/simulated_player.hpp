@@ -1,0 +1,17 @@
+#pragma once
+// Plays a session as a person would: to find out what a learner of given skill gets for a piece.
+
+#include "engine/session.hpp"
+
+namespace zorv {
+
+struct PlayerHabits {
+    f64 late_ms = 0;     // on average
+    f64 spread_ms = 0;   // standard deviation
+    f64 wrong_share = 0; // how often a wrong key comes before the right ones
+};
+
+/// Plays from where the session stands to its end. The same seed plays the same.
+void play_through(PracticeSession& session, const PlayerHabits& habits, u64 seed);
+
+} // namespace zorv

@@ -1,0 +1,17 @@
+#pragma once
+// Writes instruments as a SoundFont 2.01 file. Sounds are rendered here, in parallel; the bytes do not depend
+// on the number of threads.
+
+#include "synth/bank/instrument.hpp"
+
+#include <string_view>
+
+namespace zorv::bank {
+
+/// Stands in the file's comment. A change to any sound needs another version here, else old files stay in
+/// use.
+constexpr std::string_view soundfont_marker = "Quillomere GM SoundBank v0.8.1";
+
+std::string write_soundfont(const std::vector<Instrument>& instruments, std::size_t threads);
+
+} // namespace zorv::bank

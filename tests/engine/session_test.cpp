@@ -1,0 +1,528 @@
+#include "engine/pieces.hpp"
+#include "engine/session.hpp"
+#include "engine/simulated_player.hpp"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+namespace zorv {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using enum NoteGrade;
+using Kind = SessionEvent::Kind;
+
+constexpr SessionConfig running{.metronome_enabled = false, .count_in_bars = 0};
+constexpr SessionConfig with(PracticeMode mode, SessionConfig config = running) {
+    config.mode = mode;
+    return config;
+}
+constexpr SessionConfig waiting = with(PracticeMode::WaitForNotes);
+constexpr SessionConfig looping(f64 start_ms, f64 end_ms, SessionConfig config = running) {
+    config.loop_range_ms = {start_ms, end_ms};
+    return config;
+}
+
+/// A session with somebody at the keyboard.
+struct Practice : PracticeSession {
+    using PracticeSession::PracticeSession;
+
+    SessionEvents heard;
+
+    Practice& until(f64 time_ms) {
+        advance((time_ms - playhead_ms()) / config().tempo_factor, heard);
+        return *this;
+    }
+    Practice& press(int pitch, f64 latency_ms = 0) { return send(pitch, 80, latency_ms); }
+    Practice& release(int pitch) { return send(pitch, 0, 0); }
+    Practice& strike(int pitch) { return press(pitch).release(pitch); }
+    Practice& pedal(bool down) {
+        pedal_ = down;
+        return release(0);
+    }
+    std::vector<NoteGrade> grades() const {
+        std::vector<NoteGrade> grades;
+        for (const NoteResult& note : note_results()) grades.push_back(note.grade);
+        return grades;
+    }
+    u64 count(Kind kind) const { return std::ranges::count(heard, kind, &SessionEvent::kind); }
+
+private:
+    bool pedal_ = false;
+
+    Practice& send(int pitch, u8 velocity, f64 latency_ms) {
+        handle_input({.pitch_midi = static_cast<u8>(pitch),
+                      .velocity = velocity,
+                      .is_note_on = true,
+                      .sustain_down = pedal_},
+                     latency_ms);
+        return *this;
+    }
+};
+
+TEST(PracticeSession, GradesByDistanceWhileTheClockRuns) {
+    struct Case {
+        f64 played_ms, latency_ms, tempo;
+        NoteGrade grade;
+        u64 wrong;
+    };
+    for (const auto& [played_ms, latency_ms, tempo, grade, wrong] : {
+             Case{1045, 0, 1, Perfect, 0},
+             {955, 0, 1, Perfect, 0},
+             {1046, 0, 1, Good, 0},
+             {890, 0, 1, Good, 0},
+             {1150, 0, 1, Late, 0},
+             {850, 0, 1, Early, 0},
+             {1181, 0, 1, Missed, 1},
+             {819, 0, 1, Pending, 1},
+             {1250, 600, 0.5, Missed, 0}, // 500 at most count, and half of that is score time
+             {1100, 100, 0.5, Good, 0},
+             {1150, 100, 1.5, Perfect, 0},
+             {1040, -40, 1, Good, 0},
+         }) {
+        SCOPED_TRACE(played_ms);
+        SessionConfig config = running;
+        config.tempo_factor = tempo;
+        Practice practice(test::piece({{1000, 60}, {3000, 62}}), config);
+        practice.until(played_ms).press(60, latency_ms);
+        EXPECT_EQ(practice.grades().front(), grade);
+        EXPECT_EQ(practice.wrong_notes(), latency_ms == 600 ? 1 : wrong);
+    }
+}
+
+TEST(PracticeSession, MissesWhatIsNotPlayedInTime) {
+    for (const auto& [instrument, tempo, last_ms] : {std::tuple{InstrumentKind::Piano, 1.0, 1180.0},
+                                                     {InstrumentKind::Piano, 1.5, 1180.0},
+                                                     {InstrumentKind::Guitar, 1.0, 1330.0},
+                                                     {InstrumentKind::Bass, 0.5, 1255.0}}) {
+        SessionConfig config = running;
+        config.tempo_factor = tempo;
+        Practice practice(test::piece({{1000, 40}, {5000, 40}}, instrument), config);
+        EXPECT_THAT(practice.until(last_ms).grades(), ElementsAre(Pending, Pending));
+        EXPECT_THAT(practice.until(last_ms + 0.1).grades(), ElementsAre(Missed, Pending));
+    }
+}
+
+TEST(PracticeSession, GivesARepeatedNoteToTheNearestOfItsPitch) {
+    Practice practice(test::piece({{1000, 60}, {1150, 60}}), running);
+    practice.until(1090).strike(60);
+    EXPECT_THAT(practice.grades(), ElementsAre(Pending, Good));
+    practice.until(1100).strike(60).until(1110).strike(60); // the third has no note left
+    EXPECT_THAT(practice.grades(), ElementsAre(Good, Good));
+    EXPECT_EQ(practice.wrong_notes(), 1u);
+    EXPECT_EQ(practice.combo(), 0u);
+    EXPECT_EQ(practice.best_combo(), 2u);
+}
+
+TEST(PracticeSession, AsksOnlyForTheChosenHand) {
+    using test::Note;
+    SongScore score = test::piece({{0, 72, 200, Hand::Right},
+                                   {0, 50, 200, Hand::Left},
+                                   {500, 59, 200, Hand::Unassigned},
+                                   {500, 60, 200, Hand::Unassigned},
+                                   {1000, 64, 200, Hand::Accompaniment},
+                                   {1000, 38, 200, Hand::Right, percussion_channel}});
+    const auto pitches = [&](HandFilter hands) {
+        std::vector<int> pitches;
+        for (const NoteResult& note : notes_to_play(score, hands)) pitches.push_back(note.pitch);
+        return pitches;
+    };
+    EXPECT_THAT(pitches(HandFilter::Both), ElementsAre(50, 72, 59, 60));
+    EXPECT_THAT(pitches(HandFilter::RightOnly), ElementsAre(72, 60));
+    EXPECT_THAT(pitches(HandFilter::LeftOnly), ElementsAre(50, 59));
+    score.tracks[0].default_hand = Hand::Left;
+    EXPECT_THAT(pitches(HandFilter::RightOnly), ElementsAre(72));
+    score.tracks[0].is_percussion = true;
+    EXPECT_THAT(pitches(HandFilter::Both), IsEmpty());
+
+    // The other hand's notes are played for the learner, and playing them too is wrong.
+    SessionConfig config = running;
+    config.hand_filter = HandFilter::RightOnly;
+    Practice practice(test::piece({{1000, 72}, {1000, 50, 200, Hand::Left}}), config);
+    practice.until(1000).press(72).press(50);
+    EXPECT_EQ(practice.wrong_notes(), 1u);
+    EXPECT_THAT(practice.heard, testing::Contains(SessionEvent{Kind::NoteOn, 0, 50, 80}));
+    EXPECT_EQ(practice.count(Kind::NoteOn), 1u);
+}
+
+TEST(PracticeSession, WaitsForTheWholeChord) {
+    Practice practice(test::piece({{2000, 60}, {2010, 64}, {2020, 67}, {3000, 72}}), waiting);
+    practice.until(1900).press(60).press(64).release(64).until(2500);
+    EXPECT_TRUE(practice.waiting());
+    EXPECT_EQ(practice.playhead_ms(), 2000);
+    EXPECT_THAT(practice.status().waiting_pitches, ElementsAre(60, 64, 67));
+
+    practice.press(67).press(61); // one is wrong
+    EXPECT_TRUE(practice.waiting());
+    practice.press(64);
+    EXPECT_FALSE(practice.waiting());
+    EXPECT_THAT(practice.grades(), ElementsAre(Late, Late, Late, Pending)); // 500 ms waited
+    EXPECT_THAT(practice.note_results(),
+                testing::Contains(testing::Field(&NoteResult::wrong_attempts, 1)).Times(3));
+    EXPECT_EQ(practice.until(2990).playhead_ms(), 2990);
+}
+
+TEST(PracticeSession, TakesANoteStruckShortlyBeforeItsStep) {
+    for (const auto& [struck_ms, grade] :
+         {std::pair{1960.0, Perfect}, {1900.0, Good}, {1750.0, Early}, {1650.0, Pending}}) {
+        Practice practice(test::piece({{2000, 60}}), waiting);
+        practice.until(struck_ms).strike(60).until(2001);
+        EXPECT_THAT(practice.grades(), ElementsAre(grade)) << struck_ms;
+        EXPECT_EQ(practice.waiting(), grade == Pending);
+        EXPECT_EQ(practice.wrong_notes(), grade == Pending ? 1u : 0u);
+    }
+}
+
+TEST(PracticeSession, MeasuresTheWaitInWallTime) {
+    SessionConfig config = waiting;
+    config.tempo_factor = 0.5;
+    Practice practice(test::piece({{1000, 60}}), config);
+    practice.until(1000);
+    SessionEvents events;
+    for (int i = 0; i < 10; ++i) practice.advance(10, events);
+    practice.press(60);
+    EXPECT_DOUBLE_EQ(*practice.note_results()[0].offset_ms, 100);
+    EXPECT_THAT(practice.grades(), ElementsAre(Good));
+}
+
+// A learner repeats bar 2 of 4. Nothing outside it may hold the clock, take a note or count as missed.
+TEST(PracticeSession, PractisesALoopInEveryMode) {
+    const SongScore score = test::piece({{0, 60}, {1000, 62}, {2000, 64}, {3000, 65}, {4000, 67}});
+    Practice learner(score, looping(2000, 4000, waiting));
+    for (int round = 0; round < 3; ++round) {
+        learner.until(3900);
+        EXPECT_EQ(learner.playhead_ms(), 2000);
+        EXPECT_THAT(learner.status().waiting_pitches, ElementsAre(64));
+        learner.strike(64).until(3000).strike(65).until(4000);
+        EXPECT_EQ(learner.playhead_ms(), 2000) << "wrapped";
+    }
+    EXPECT_EQ(learner.wrong_notes(), 0u);
+
+    Practice player(score, looping(2000, 4000));
+    for (int round = 0; round < 3; ++round) {
+        player.until(2000).strike(64).until(3020).strike(65).until(3900);
+        EXPECT_THAT(player.grades(), ElementsAre(Pending, Pending, Perfect, Perfect, Pending));
+        player.heard.clear();
+        player.until(4000);
+        EXPECT_THAT(player.heard, ElementsAre(SessionEvent{Kind::AllNotesOff}, SessionEvent{Kind::Program}));
+    }
+    EXPECT_EQ(player.best_combo(), 6u);
+
+    // Going on behind the loop.
+    player.set_loop({});
+    player.until(6000);
+    EXPECT_THAT(player.grades(), ElementsAre(Pending, Pending, Missed, Missed, Missed));
+}
+
+TEST(PracticeSession, TakesALoopsFirstNoteStruckBeforeItWraps) {
+    for (const PracticeMode mode : {PracticeMode::Continuous, PracticeMode::WaitForNotes}) {
+        Practice practice(test::piece({{2000, 64}, {3000, 65}}), looping(2000, 4000, with(mode)));
+        practice.until(2000).strike(64).until(3000).strike(65).until(3970).strike(64).until(4000);
+        practice.until(2010);
+        EXPECT_THAT(practice.grades(), ElementsAre(Perfect, Pending));
+        EXPECT_DOUBLE_EQ(*practice.note_results()[0].offset_ms, -30);
+        EXPECT_EQ(practice.wrong_notes(), 0u);
+        EXPECT_EQ(practice.combo(), 3u);
+    }
+}
+
+TEST(PracticeSession, PlaysOnlyFromWhereThePlayerWent) {
+    const SongScore score = test::piece({{0, 60}, {1000, 62}, {2000, 64}, {3000, 65}});
+    Practice player(score, running);
+    player.until(0.1).press(60);
+    player.seek(2000, player.heard);
+    player.until(2100).press(62); // skipped, so no longer there to be hit
+    EXPECT_THAT(player.grades(), ElementsAre(Perfect, Pending, Pending, Pending));
+    EXPECT_EQ(player.wrong_notes(), 1u);
+    player.until(2500);
+    EXPECT_THAT(player.grades(), ElementsAre(Perfect, Pending, Missed, Pending));
+    EXPECT_EQ(player.summary().notes_missed, 3u);
+    player.seek(1000, player.heard);
+    player.until(1010).press(62);
+    EXPECT_THAT(player.grades(), ElementsAre(Perfect, Perfect, Pending, Pending));
+
+    Practice learner(score, waiting);
+    learner.seek(1500, learner.heard);
+    EXPECT_EQ(learner.until(9000).playhead_ms(), 2000);
+
+    player.seek(1e9, player.heard);
+    EXPECT_EQ(player.playhead_ms(), player.duration_ms());
+    player.seek(NAN, player.heard);
+    EXPECT_EQ(player.playhead_ms(), 0);
+}
+
+TEST(PracticeSession, RestartsCleanAtItsStartPosition) {
+    Practice practice(test::piece({{0, 60}, {2000, 62}, {4000, 64}}), running);
+    practice.until(10).press(60).press(99);
+    practice.set_start_position(2000);
+    EXPECT_THAT(practice.grades(), ElementsAre(Missed, Pending, Pending));
+    EXPECT_EQ(practice.playhead_ms(), 2000);
+    EXPECT_EQ(practice.wrong_notes() + practice.best_combo() + practice.input_log().size(), 0u);
+    practice.until(2000.5).press(62).until(4000).press(64).until(5000);
+    EXPECT_TRUE(practice.finished());
+    EXPECT_EQ(practice.combo(), 2u);
+}
+
+TEST(PracticeSession, CountsInBeforeItsStart) {
+    SessionConfig config{.count_in_bars = 2};
+    Practice practice(test::piece({{0, 60}, {8000, 60}}), config);
+    EXPECT_EQ(practice.playhead_ms(), -4000);
+    practice.until(-3000);
+    const SessionEvent accent{Kind::Click, 1}, beat{Kind::Click, 0}, piano{Kind::Program};
+    EXPECT_THAT(practice.heard, ElementsAre(piano, accent, beat, beat));
+    EXPECT_TRUE(practice.status().counting_in);
+
+    // Before a later start the clock must run through the count-in too, even at a free pace.
+    config.mode = PracticeMode::WaitForNotes;
+    config.free_pace = true;
+    Practice later(test::piece({{0, 60}, {8000, 60}}), config);
+    later.set_start_position(8000);
+    EXPECT_EQ(later.until(5000).playhead_ms(), 5000);
+    later.heard.clear();
+    later.until(9000);
+    EXPECT_THAT(later.heard, ElementsAre(beat, accent, beat, beat, beat, accent)); // and the bar itself
+    EXPECT_TRUE(later.waiting());
+}
+
+TEST(PracticeSession, AtAFreePaceLeapsFromStepToStepButNotOverFreeBars) {
+    SessionConfig config = waiting;
+    config.free_pace = true;
+    const Hand band = Hand::Accompaniment;
+    Practice practice(
+        test::piece({{0, 60}, {500, 40, 100, band}, {900, 43, 400, band}, {1000, 62}, {6000, 64}}), config);
+    practice.set_free_regions({{2000, 4000}});
+    practice.until(0.1).press(60);
+    practice.heard.clear();
+    practice.until(0.2);
+    EXPECT_EQ(practice.playhead_ms(), 1000);
+    EXPECT_THAT(practice.heard, ElementsAre(SessionEvent{Kind::NoteOn, 0, 43, 80})) << "the other is over";
+
+    practice.press(62).until(1000.1);
+    EXPECT_EQ(practice.playhead_ms(), 2000.1) << "the free bars take their time";
+    practice.until(3000).press(90);
+    EXPECT_EQ(practice.wrong_notes(), 0u);
+    EXPECT_EQ(practice.until(3999).playhead_ms(), 3999);
+    EXPECT_EQ(practice.until(4001).playhead_ms(), 6000);
+    practice.press(64);
+    EXPECT_THAT(practice.grades(), Each(Perfect));
+}
+
+TEST(PracticeSession, ForgivesWhatAStrumBringsWithIt) {
+    const std::vector<test::Note> chord{{1000, 40}, {1000, 47}, {1000, 52}, {5000, 40}};
+    for (const bool guitar : {true, false}) {
+        Practice practice(test::piece(chord, guitar ? InstrumentKind::Guitar : InstrumentKind::Piano),
+                          running);
+        practice.until(1000).press(40).press(55).until(1010).press(47); // a string too many
+        practice.until(1020).press(52).until(1100).press(40);           // and one again
+        EXPECT_THAT(practice.grades(), ElementsAre(Perfect, Perfect, Perfect, Pending));
+        EXPECT_EQ(practice.wrong_notes(), guitar ? 0u : 2u);
+        practice.until(2000).press(40);
+        EXPECT_EQ(practice.wrong_notes(), guitar ? 1u : 3u);
+    }
+
+    Practice learner(test::piece(chord, InstrumentKind::Guitar), waiting);
+    learner.until(600).strike(40).until(800).strike(47).until(1100).strike(52);
+    EXPECT_TRUE(learner.waiting()) << "the first string was struck too long ago";
+    learner.strike(40).strike(47);
+    EXPECT_FALSE(learner.waiting());
+}
+
+TEST(PracticeSession, TellsAListenerWhatToExpect) {
+    Practice practice(
+        test::piece({{1000, 40}, {1010, 47}, {1100, 45}, {1150, 50}, {1160, 40}}, InstrumentKind::Guitar),
+        running);
+    EXPECT_THAT(practice.until(800).upcoming_steps(170), IsEmpty());
+    const auto steps = practice.until(990).upcoming_steps(170);
+    ASSERT_EQ(steps.size(), 3u);
+    EXPECT_THAT(steps[0].pitches, ElementsAre(40, 47));
+    EXPECT_EQ(steps[1].time_ms, 1100);
+    EXPECT_THAT(steps[2].pitches, ElementsAre(40, 50));
+    EXPECT_FALSE(steps[0].same_as_last);
+    practice.press(40).press(47).until(1090);
+    EXPECT_EQ(practice.upcoming_steps(170)[0].since_last_attempt_ms, 100);
+    EXPECT_THAT(Practice(test::piece({{0, 60}}), running).upcoming_steps(170), IsEmpty());
+}
+
+TEST(PracticeSession, KnowsWhenASoundEnded) {
+    Practice practice(test::piece({{0, 60, 400}, {500, 62, 400}}), running);
+    practice.until(0.1).press(60).until(300).release(60).until(500).press(62).pedal(true);
+    practice.until(700).release(62);
+    EXPECT_EQ(practice.note_results()[0].released_at_ms, 300);
+    EXPECT_EQ(practice.note_results()[1].released_at_ms, std::nullopt);
+    EXPECT_EQ(practice.until(690).pedal(false).note_results()[1].released_at_ms, 700);
+}
+
+TEST(PracticeSession, PlaysEverythingToAListener) {
+    SongScore score = test::piece({{0, 60}, {100, 43, 200, Hand::Accompaniment}, {1000, 64}});
+    score.controls.push_back(ProgramChange{500, 500, 0, 24});
+    score.controls.push_back(SustainPedal{600, 600, 0, 127, true});
+    SessionConfig config = with(PracticeMode::DemoListen);
+    config.accompaniment_enabled = false;
+    Practice practice(score, config);
+    practice.until(700).press(99);
+    practice.seek(800, practice.heard);
+    const SessionEvent piano{Kind::Program}, guitar{Kind::Program, 0, 24};
+    EXPECT_THAT(practice.heard,
+                ElementsAre(piano, guitar, SessionEvent{Kind::Controller, 0, 64, 127},
+                            SessionEvent{Kind::NoteOn, 0, 60, 80}, SessionEvent{Kind::NoteOff, 0, 60},
+                            SessionEvent{Kind::NoteOn, 0, 43, 80}, SessionEvent{Kind::NoteOff, 0, 43},
+                            SessionEvent{Kind::AllNotesOff}, guitar));
+    practice.until(9000);
+    EXPECT_TRUE(practice.finished());
+    EXPECT_EQ(practice.wrong_notes(), 0u);
+    EXPECT_THAT(practice.summary().weak_measures, IsEmpty()) << "listening is no weakness";
+}
+
+TEST(PracticeSession, BringsSettingsIntoTheirRange) {
+    const SessionConfig odd{
+        .tempo_factor = 3, .pass_threshold_pct = NAN, .loop_range_ms = {{-50, 400}}, .wait_leeway_ms = -5};
+    const SessionConfig config = normalised(odd);
+    EXPECT_EQ(std::tuple(config.tempo_factor, config.pass_threshold_pct, config.wait_leeway_ms),
+              std::tuple(1.5, 75, 0));
+    EXPECT_EQ(config.loop_range_ms, std::pair(0.0, 400.0));
+    EXPECT_EQ(valid_loop({{100, 105}}), std::nullopt);
+    EXPECT_EQ(valid_loop({{100, INFINITY}}), std::nullopt);
+
+    const std::string_view text = R"({"mode":"wait_for_notes","hand_filter":"both","metronome_enabled":true,
+        "count_in_bars":1,"accompaniment_enabled":true,"pass_threshold_pct":75,"wait_leeway_ms":300)";
+    EXPECT_THAT(json::parse<SessionConfig>(std::string(text) + "}").error().text(),
+                testing::HasSubstr("missing field `tempo_factor`"));
+    const auto read =
+        json::parse<SessionConfig>(std::string(text) + R"(,"tempo_factor":1,"loop_range_ms":[1,2000]})");
+    EXPECT_EQ(read->loop_range_ms, std::pair(1.0, 2000.0));
+    EXPECT_FALSE(read->free_pace);
+}
+
+/// What sounds, told by the events alone.
+struct Room {
+    std::set<std::pair<u8, u8>> sounding;
+
+    void hear(const SessionEvents& events) {
+        for (const SessionEvent& event : events) {
+            if (event.kind == Kind::NoteOn) sounding.insert({event.channel, event.data1});
+            if (event.kind == Kind::NoteOff) sounding.erase({event.channel, event.data1});
+            if (event.kind == Kind::AllNotesOff) sounding.clear();
+        }
+    }
+};
+
+// Whatever a learner does, in whatever order: a grade once given stays until the clock goes back over it, the
+// counts agree with the notes, and at the end nothing is left open or sounding.
+TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
+    for (u64 seed = 0; seed < 400; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937_64 random(seed);
+        const auto pick = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
+        const auto score = std::make_shared<const SongScore>(test::random_piece(seed, 30));
+        Practice practice(score, running);
+        Room room;
+        for (int step = 0; step < 300; ++step) {
+            const std::vector<NoteGrade> before = practice.grades();
+            const f64 somewhere_ms = pick(-100, static_cast<int>(practice.duration_ms()) + 100);
+            practice.heard.clear();
+            bool jumped = false;
+            switch (pick(0, 40)) {
+            case 0: practice.seek(somewhere_ms, practice.heard), jumped = true; break;
+            case 1: practice.set_tempo_factor(pick(1, 20) / 10.0); break;
+            case 2: practice.set_loop({{somewhere_ms, somewhere_ms + pick(0, 5000)}}), jumped = true; break;
+            case 3: practice.set_loop({}), jumped = true; break;
+            case 4: practice.set_paused(pick(0, 1)); break;
+            case 5: practice.pedal(pick(0, 1)); break;
+            case 6: practice.set_free_regions({{somewhere_ms, somewhere_ms + 1000}}); break;
+            case 7: practice.set_accompaniment(pick(0, 1)); break;
+            case 8:
+                practice.heard.push_back({Kind::AllNotesOff});
+                pick(0, 1) ? practice.restart() : practice.set_start_position(somewhere_ms);
+                jumped = true;
+                break;
+            case 9: {
+                SessionConfig config = practice.config();
+                config.mode = static_cast<PracticeMode>(pick(0, 2));
+                config.hand_filter = static_cast<HandFilter>(pick(0, 2));
+                config.count_in_bars = static_cast<u8>(pick(0, 2));
+                config.free_pace = pick(0, 1);
+                practice = Practice(score, config);
+                practice.heard.push_back({Kind::AllNotesOff});
+                jumped = true;
+                break;
+            }
+            default:
+                if (const auto& notes = practice.note_results(); pick(0, 2) && !notes.empty()) {
+                    const auto next = std::ranges::find(notes, Pending, &NoteResult::grade);
+                    const int pitch = next == notes.end() ? pick(0, 127) : next->pitch + (pick(0, 9) ? 0 : 1);
+                    pick(0, 3) ? practice.press(pitch, pick(-50, 100)) : practice.release(pitch);
+                } else {
+                    practice.advance(pick(0, 20) ? pick(1, 300) : pick(1, 20000), practice.heard);
+                }
+            }
+            room.hear(practice.heard);
+            jumped |= practice.count(Kind::AllNotesOff) > 0;
+
+            std::array<u64, 6> counts{};
+            const std::vector<NoteGrade> grades = practice.grades();
+            for (u64 i = 0; i < grades.size(); ++i) {
+                ++counts[static_cast<u8>(grades[i])];
+                ASSERT_TRUE(jumped || before[i] == Pending || grades[i] == before[i]) << "note " << i;
+            }
+            const SessionStatus status = practice.status();
+            ASSERT_EQ(status.missed, counts[5]);
+            ASSERT_EQ(status.graded, counts[1] + counts[2] + counts[3] + counts[4]);
+            ASSERT_TRUE(status.accuracy_pct >= 0 && status.accuracy_pct <= 100) << status.accuracy_pct;
+            ASSERT_LE(practice.summary().total_score, 200 * grades.size());
+        }
+
+        SessionConfig config = practice.config();
+        config.mode = PracticeMode::Continuous;
+        config.loop_range_ms.reset();
+        Practice last(score, config);
+        last.until(last.duration_ms() / 2);
+        last.until(last.duration_ms() + 1);
+        ASSERT_TRUE(last.finished());
+        ASSERT_THAT(last.grades(), Each(Missed));
+
+        practice.heard.clear();
+        practice.set_loop({});
+        practice.set_paused(false);
+        for (int i = 0; i < 1000 && !practice.finished(); ++i) {
+            for (const u8 pitch : practice.status().waiting_pitches) practice.press(pitch);
+            practice.advance(500, practice.heard);
+        }
+        room.hear(practice.heard);
+        ASSERT_TRUE(practice.finished());
+        ASSERT_THAT(room.sounding, IsEmpty());
+    }
+}
+
+TEST(PracticeSession, GradesAHumanFairly) {
+    struct Case {
+        PlayerHabits habits;
+        f64 least_pct, most_pct;
+    };
+    for (const auto& [habits, least_pct, most_pct] :
+         {Case{{}, 100, 100},
+          {{.spread_ms = 15}, 99, 100},
+          {{.late_ms = 20, .spread_ms = 30}, 93, 100},
+          {{.late_ms = 60, .spread_ms = 20, .wrong_share = 0.05}, 83, 95}}) {
+        for (const PracticeMode mode : {PracticeMode::Continuous, PracticeMode::WaitForNotes}) {
+            f64 sum_pct = 0;
+            for (u64 seed = 0; seed < 1000; ++seed) {
+                SessionConfig config = with(mode);
+                config.tempo_factor = std::array{0.5, 1.0, 1.5}[seed % 3];
+                PracticeSession session(test::random_piece(seed), config);
+                play_through(session, habits, seed);
+                ASSERT_TRUE(session.finished()) << seed;
+                const f64 accuracy_pct = session.summary().accuracy_pct;
+                ASSERT_GE(accuracy_pct, least_pct - 15) << "piece " << seed;
+                sum_pct += accuracy_pct;
+            }
+            EXPECT_GE(sum_pct / 1000, least_pct);
+            EXPECT_LE(sum_pct / 1000, most_pct);
+        }
+    }
+}
+
+} // namespace
+} // namespace zorv
