@@ -19,7 +19,8 @@ namespace {
 
 constexpr std::string_view log_target = "quillomere";
 
-std::optional<Path> choose_interface(const Options& options, const Surroundings& here, const DataPaths& paths) {
+std::optional<Path> choose_interface(const Options& options, const Surroundings& here,
+                                     const DataPaths& paths) {
     auto folder = options.ui_dist ? std::optional<Path>(*options.ui_dist) : find_interface(here, paths);
     std::error_code error;
     if (folder && std::filesystem::is_directory(*folder, error)) return folder;
@@ -57,7 +58,8 @@ int run(const Options& options) {
     const DataPaths paths = choose_paths(here, options.data_dir);
     const auto interface_folder = choose_interface(options, here, paths);
     if (const auto created = create_folders(paths); !created) {
-        log::error(log_target, "Failed to initialize Quillomere application state: Database error: i/o error: {}",
+        log::error(log_target,
+                   "Failed to initialize Quillomere application state: Database error: i/o error: {}",
                    created.error().message());
         return 1;
     }

@@ -1,5 +1,6 @@
 #pragma once
-// How a take stands against what its lesson asks for: shown while the learner plays, and kept with the result.
+// How a take stands against what its lesson asks for: shown while the learner plays, and kept with the
+// result.
 
 #include "engine/duel.hpp"
 

@@ -42,8 +42,9 @@ struct HealthDto {
     std::vector<Credit> license_summary = credits;
 };
 JSON_RECORD(HealthDto, KEY(app_version), KEY(mode), KEY(data_root), KEY(audio_sample_rate),
-            KEY(audio_output_active), KEY(soundfont_loaded), KEY(piano_lessons_count), KEY(guitar_lessons_count),
-            KEY(bass_lessons_count), KEY(bundled_songs_count), KEY(license_summary))
+            KEY(audio_output_active), KEY(soundfont_loaded), KEY(piano_lessons_count),
+            KEY(guitar_lessons_count), KEY(bass_lessons_count), KEY(bundled_songs_count),
+            KEY(license_summary))
 
 } // namespace
 

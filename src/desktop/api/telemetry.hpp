@@ -72,12 +72,13 @@ struct TelemetryFrame {
     bool in_count_in{};
 };
 JSON_RECORD(TelemetryFrame, KEY(server_time_ms), KEY(has_active_session), KEY(session_id), KEY(source_type),
-            KEY(source_id), KEY(instrument), KEY(playhead_ms), KEY(duration_ms), KEY(is_playing), KEY(is_paused),
-            KEY(is_waiting_for_input), KEY(is_finished), KEY(waiting_pitches), KEY(pressed_pitches),
-            KEY(sustain_down), KEY(current_combo), KEY(accuracy_pct), KEY(notes_hit), KEY(notes_missed),
-            KEY(notes_wrong), KEY(active_chord_name), KEY(recent_flashes), KEY(note_outcomes), KEY(guitar_tuner),
-            KEY(bot_live_score), KEY(player_live_score), KEY(bot_name), KEY(activity, Omit), KEY(live_score, Omit),
-            KEY(freeplay_recording), KEY(freeplay_note_count), KEY(physical_midi_connected),
-            KEY(connected_midi_input), KEY(connected_midi_ports), KEY(connected_audio_input), KEY(in_count_in))
+            KEY(source_id), KEY(instrument), KEY(playhead_ms), KEY(duration_ms), KEY(is_playing),
+            KEY(is_paused), KEY(is_waiting_for_input), KEY(is_finished), KEY(waiting_pitches),
+            KEY(pressed_pitches), KEY(sustain_down), KEY(current_combo), KEY(accuracy_pct), KEY(notes_hit),
+            KEY(notes_missed), KEY(notes_wrong), KEY(active_chord_name), KEY(recent_flashes),
+            KEY(note_outcomes), KEY(guitar_tuner), KEY(bot_live_score), KEY(player_live_score), KEY(bot_name),
+            KEY(activity, Omit), KEY(live_score, Omit), KEY(freeplay_recording), KEY(freeplay_note_count),
+            KEY(physical_midi_connected), KEY(connected_midi_input), KEY(connected_midi_ports),
+            KEY(connected_audio_input), KEY(in_count_in))
 
 } // namespace zorv

@@ -31,7 +31,9 @@ std::variant<Options, Farewell> read_options(std::span<const char* const> argume
     for (std::size_t i = 0; i < arguments.size(); ++i) {
         const std::string_view argument = arguments[i];
         // An option whose value is missing has no effect.
-        const auto value = [&] { return ++i < arguments.size() ? std::optional(arguments[i]) : std::nullopt; };
+        const auto value = [&] {
+            return ++i < arguments.size() ? std::optional(arguments[i]) : std::nullopt;
+        };
 
         if (argument == "--server-only") {
             options.server_only = true;

@@ -15,8 +15,8 @@ namespace {
 namespace fs = std::filesystem;
 using MaybePath = std::optional<Path>;
 
-constexpr std::array environment_names = {"PROJECT_ROOT",  "DATA_ROOT",   "SCRATCH_ROOT",  "LOCALAPPDATA",
-                                          "USERPROFILE", "XDG_DATA_HOME", "HOME"};
+constexpr std::array environment_names = {"PROJECT_ROOT", "DATA_ROOT",     "SCRATCH_ROOT", "LOCALAPPDATA",
+                                          "USERPROFILE",  "XDG_DATA_HOME", "HOME"};
 
 std::optional<std::string> find(const Settings& settings, std::string_view name) {
     const auto entry = settings.find(name);
@@ -160,9 +160,9 @@ DataPaths choose_paths(const Surroundings& here, const std::optional<std::string
 }
 
 Result<void, std::error_code> create_folders(const DataPaths& paths) {
-    for (const Path& folder : {paths.data_root, paths.soundfonts_dir(), paths.curriculum_dir(),
-                               paths.library_dir(), paths.recordings_dir(),
-                               paths.scratch_root.value_or(paths.data_root)}) {
+    for (const Path& folder :
+         {paths.data_root, paths.soundfonts_dir(), paths.curriculum_dir(), paths.library_dir(),
+          paths.recordings_dir(), paths.scratch_root.value_or(paths.data_root)}) {
         std::error_code error;
         fs::create_directories(folder, error);
         if (error) return fail(error);

@@ -43,13 +43,15 @@ void Router::add(std::string_view method, std::string_view path, std::size_t bod
     };
     auto place = std::ranges::find(routes_, route.segments, &Route::segments);
     if (place == routes_.end())
-        place = routes_.insert(std::ranges::upper_bound(routes_, params(route), {}, params), std::move(route));
+        place =
+            routes_.insert(std::ranges::upper_bound(routes_, params(route), {}, params), std::move(route));
     place->methods.push_back({std::string(method), body_limit, std::move(answer)});
 }
 
 const Router::Route* Router::find(std::string_view path) const {
     const auto segments = segments_of(path);
-    const auto route = std::ranges::find_if(routes_, [&](const Route& r) { return fits(r.segments, segments); });
+    const auto route =
+        std::ranges::find_if(routes_, [&](const Route& r) { return fits(r.segments, segments); });
     return route == routes_.end() ? nullptr : &*route;
 }
 
@@ -88,18 +90,22 @@ std::optional<Response> Router::answer(Request& request) const {
 
 namespace router_detail {
 
+Response refuse_length() {
+    return text_response(413, "Failed to buffer the request body: length limit exceeded");
+}
+
 std::optional<Response> refuse_body(const Request& request) {
     if (!is_json_type(request.header("Content-Type")))
         return text_response(415, "Expected request with `Content-Type: application/json`");
-    if (request.body_too_long)
-        return text_response(413, "Failed to buffer the request body: length limit exceeded");
+    if (request.body_too_long) return refuse_length();
     return {};
 }
 
 Response refuse_json(const json::Error& error) {
-    return error.is_syntax ? text_response(400, "Failed to parse the request body as JSON: " + error.text_with_path())
-                           : text_response(422, "Failed to deserialize the JSON body into the target type: " +
-                                                    error.text_with_path());
+    return error.is_syntax
+               ? text_response(400, "Failed to parse the request body as JSON: " + error.text_with_path())
+               : text_response(422, "Failed to deserialize the JSON body into the target type: " +
+                                        error.text_with_path());
 }
 
 Response refuse_query(const json::Error& error) {

@@ -6,7 +6,8 @@
 //         return streak_of(state, request.param("account_id"));
 //     });
 //     router.post<LoginRequest>("/api/auth/login", [&](const Request&, LoginRequest login) { … });
-//     router.get<InstrumentQuery>("/api/library/:account_id", [&](const Request&, InstrumentQuery query) { … });
+//     router.get<InstrumentQuery>("/api/library/:account_id", [&](const Request&, InstrumentQuery query) { …
+//     });
 //
 // A handler returns a record, a json::Value or a Response, or a Result of one of them with ApiError.
 
@@ -66,7 +67,8 @@ private:
     void add(std::string_view method, std::string_view path, std::size_t body_limit, Answer answer);
     const Route* find(std::string_view path) const;
 
-    std::vector<Route> routes_; ///< literal segments first, so that the first route that fits is the right one
+    std::vector<Route>
+        routes_; ///< literal segments first, so that the first route that fits is the right one
 };
 
 /// For routes that take a body or none: a blank one gives the record's defaults. `what` begins the error.
@@ -80,6 +82,7 @@ Result<Record, ApiError> read_optional_body(const Request& request, std::string_
 
 namespace router_detail {
 
+Response refuse_length();
 /// The answer to a body that may not even be looked at.
 std::optional<Response> refuse_body(const Request& request);
 Response refuse_json(const json::Error& error);
@@ -106,7 +109,7 @@ template <class Input, class Handler> Router::Answer Router::answering(Handler h
     using namespace router_detail;
     return [handler = std::move(handler)](const Request& request) -> Response {
         if constexpr (std::is_void_v<Input>) {
-            return respond(handler(request));
+            return request.body_too_long ? refuse_length() : respond(handler(request));
         } else if constexpr (std::is_base_of_v<FromQuery, Input>) {
             auto query = json::parse<Input>(query_object(request.query));
             return query ? respond(handler(request, std::move(*query))) : refuse_query(query.error());

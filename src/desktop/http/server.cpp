@@ -89,11 +89,12 @@ public:
         sending_ = snapshots_due_ > 0 ? core_.telemetry.snapshot() : listener_->next();
         if (!sending_) return;
         if (snapshots_due_ > 0) --snapshots_due_;
-        stream_.async_write(asio::buffer(*sending_), [self = shared_from_this()](error_code error, std::size_t) {
-            if (error) return self->close();
-            self->sending_.reset();
-            self->send();
-        });
+        stream_.async_write(asio::buffer(*sending_),
+                            [self = shared_from_this()](error_code error, std::size_t) {
+                                if (error) return self->close();
+                                self->sending_.reset();
+                                self->send();
+                            });
     }
 
     void close() {
@@ -145,7 +146,7 @@ public:
         busy_ = false;
         if (core_.stopping) return close();
         parser_.emplace();
-        parser_->body_limit(boost::none); // known when the route is
+        parser_->body_limit(std::numeric_limits<u64>::max()); // the right one is known when the route is
         http::async_read_header(stream_, buffer_, *parser_,
                                 [self = shared_from_this()](error_code error, std::size_t) {
                                     if (!error)
@@ -170,25 +171,30 @@ private:
         request_.method = text(head.method_string());
         request_.path = text(target.substr(0, query));
         request_.query = text(target.substr(std::min(query + 1, target.size())));
-        for (const auto& field : head) request_.headers.emplace_back(text(field.name_string()), text(field.value()));
+        for (const auto& field : head)
+            request_.headers.emplace_back(text(field.name_string()), text(field.value()));
 
         const std::size_t limit = core_.site.router.body_limit(request_);
         if (parser_->content_length().value_or(0) > limit) return answer_without_body();
         parser_->body_limit(limit);
         if (!beast::iequals(head[http::field::expect], "100-continue")) return read_rest();
         static constexpr std::string_view go_on = "HTTP/1.1 100 Continue\r\n\r\n";
-        asio::async_write(stream_, asio::buffer(go_on), [self = shared_from_this()](error_code error, std::size_t) {
-            if (!error) self->read_rest();
-        });
+        asio::async_write(stream_, asio::buffer(go_on),
+                          [self = shared_from_this()](error_code error, std::size_t) {
+                              if (!error) self->read_rest();
+                          });
     }
 
     void read_rest() {
-        http::async_read(stream_, buffer_, *parser_, [self = shared_from_this()](error_code error, std::size_t) {
-            if (error == http::error::body_limit) return self->answer_without_body();
-            if (error) return self->send_last(text_response(400, "Failed to buffer the request body: " + error.message()));
-            self->request_.body = std::move(self->parser_->get().body());
-            self->answer();
-        });
+        http::async_read(
+            stream_, buffer_, *parser_, [self = shared_from_this()](error_code error, std::size_t) {
+                if (error == http::error::body_limit) return self->answer_without_body();
+                if (error)
+                    return self->send_last(
+                        text_response(400, "Failed to buffer the request body: " + error.message()));
+                self->request_.body = std::move(self->parser_->get().body());
+                self->answer();
+            });
     }
 
     void answer_without_body() {
@@ -200,9 +206,10 @@ private:
         core_.jobs.send([self = shared_from_this(), open = asio::make_work_guard(core_.io)]() mutable {
             Response response = self->core_.site.answer(std::move(self->request_));
             // The connection must end on the I/O thread, so this job may not keep it.
-            asio::post(open.get_executor(), [self = std::move(self), response = std::move(response)]() mutable {
-                self->send(std::move(response));
-            });
+            asio::post(open.get_executor(),
+                       [self = std::move(self), response = std::move(response)]() mutable {
+                           self->send(std::move(response));
+                       });
         });
     }
 
@@ -247,10 +254,11 @@ private:
 
     void discard() {
         buffer_.clear();
-        stream_.async_read_some(buffer_.prepare(65536), [self = shared_from_this()](error_code error, std::size_t) {
-            if (error) return self->close();
-            self->discard();
-        });
+        stream_.async_read_some(buffer_.prepare(65536),
+                                [self = shared_from_this()](error_code error, std::size_t) {
+                                    if (error) return self->close();
+                                    self->discard();
+                                });
     }
 
     void close() {

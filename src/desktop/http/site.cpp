@@ -28,8 +28,9 @@ bool is_local_host(std::string_view host) {
 bool is_trusted(const Request& request) {
     const std::string_view host = request.header("Host");
     if (!is_local_host(host)) return false;
-    const bool only_reads = (request.method == "GET" || request.method == "HEAD" || request.method == "OPTIONS") &&
-                            request.header("Upgrade").empty();
+    const bool only_reads =
+        (request.method == "GET" || request.method == "HEAD" || request.method == "OPTIONS") &&
+        request.header("Upgrade").empty();
     const std::string_view origin = request.header("Origin");
     return only_reads || origin.empty() || is_friendly(origin) ||
            (origin.starts_with("http://") && origin.substr(7) == host);
@@ -37,36 +38,21 @@ bool is_trusted(const Request& request) {
 
 std::string_view content_type(const Path& file) {
     static constexpr std::array<std::pair<std::string_view, std::string_view>, 31> types = {{
-        {".html", "text/html"},
-        {".htm", "text/html"},
-        {".js", "text/javascript"},
-        {".mjs", "text/javascript"},
-        {".css", "text/css"},
-        {".json", "application/json"},
-        {".map", "application/json"},
-        {".webmanifest", "application/manifest+json"},
-        {".wasm", "application/wasm"},
-        {".txt", "text/plain"},
-        {".xml", "text/xml"},
-        {".svg", "image/svg+xml"},
-        {".png", "image/png"},
-        {".jpg", "image/jpeg"},
-        {".jpeg", "image/jpeg"},
-        {".gif", "image/gif"},
-        {".webp", "image/webp"},
-        {".avif", "image/avif"},
-        {".ico", "image/x-icon"},
-        {".woff", "font/woff"},
-        {".woff2", "font/woff2"},
-        {".ttf", "font/ttf"},
-        {".otf", "font/otf"},
-        {".mp3", "audio/mpeg"},
-        {".ogg", "audio/ogg"},
-        {".wav", "audio/wav"},
-        {".flac", "audio/flac"},
-        {".mid", "audio/midi"},
-        {".mp4", "video/mp4"},
-        {".webm", "video/webm"},
+        {".html", "text/html"},        {".htm", "text/html"},
+        {".js", "text/javascript"},    {".mjs", "text/javascript"},
+        {".css", "text/css"},          {".json", "application/json"},
+        {".map", "application/json"},  {".webmanifest", "application/manifest+json"},
+        {".wasm", "application/wasm"}, {".txt", "text/plain"},
+        {".xml", "text/xml"},          {".svg", "image/svg+xml"},
+        {".png", "image/png"},         {".jpg", "image/jpeg"},
+        {".jpeg", "image/jpeg"},       {".gif", "image/gif"},
+        {".webp", "image/webp"},       {".avif", "image/avif"},
+        {".ico", "image/x-icon"},      {".woff", "font/woff"},
+        {".woff2", "font/woff2"},      {".ttf", "font/ttf"},
+        {".otf", "font/otf"},          {".mp3", "audio/mpeg"},
+        {".ogg", "audio/ogg"},         {".wav", "audio/wav"},
+        {".flac", "audio/flac"},       {".mid", "audio/midi"},
+        {".mp4", "video/mp4"},         {".webm", "video/webm"},
         {".pdf", "application/pdf"},
     }};
     const std::string extension = lower_ascii(file.extension().string());

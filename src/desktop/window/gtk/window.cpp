@@ -18,8 +18,8 @@ gboolean quit(void*) {
 
 WebKitWebContext* make_context(const std::string& storage) {
     WebKitWebsiteDataManager* data =
-        webkit_website_data_manager_new("base-data-directory", (storage + "/data").c_str(), "base-cache-directory",
-                                        (storage + "/cache").c_str(), nullptr);
+        webkit_website_data_manager_new("base-data-directory", (storage + "/data").c_str(),
+                                        "base-cache-directory", (storage + "/cache").c_str(), nullptr);
     // The page comes from this machine: a proxy could only get in the way.
     webkit_website_data_manager_set_network_proxy_settings(data, WEBKIT_NETWORK_PROXY_MODE_NO_PROXY, nullptr);
     WebKitWebContext* context = webkit_web_context_new_with_website_data_manager(data);
@@ -28,7 +28,7 @@ WebKitWebContext* make_context(const std::string& storage) {
 }
 
 const char* open(const char* url, const char* storage) {
-    gtk_disable_setlocale(); // numbers are read and written the same way everywhere
+    gtk_disable_setlocale();                          // numbers are read and written the same way everywhere
     setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", 0); // with it the window stays blank on many cards
     g_set_prgname("quillomere");
     if (!gtk_init_check(nullptr, nullptr)) return "there is no display";
@@ -55,4 +55,5 @@ void close() { g_idle_add(quit, nullptr); }
 
 } // namespace
 
-extern "C" __attribute__((visibility("default"))) const zorv::WindowModule quillomere_window{open, run, close};
+extern "C" __attribute__((visibility("default")))
+const zorv::WindowModule quillomere_window{open, run, close};

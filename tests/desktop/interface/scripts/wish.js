@@ -1,0 +1,1 @@
+export const frames_wanted = 10;
