@@ -40,10 +40,13 @@ struct SiteTest : testing::Test {
     }
     ~SiteTest() { std::filesystem::remove_all(folder); }
 
-    Response ask(std::string method, std::string target, TextPairs headers = {}, std::string body = "") {
-        Request request{std::move(method), target, "", std::move(headers), std::move(body)};
-        if (const auto parts = split_once(target, '?'))
-            request.path = parts->before, request.query = parts->after;
+    Response ask(std::string method, const std::string& target, TextPairs headers = {}, std::string body = "") {
+        Request request;
+        request.method = std::move(method);
+        request.path = target.substr(0, target.find('?'));
+        request.query = split_once(target, '?').value_or(SplitText{}).after;
+        request.headers = std::move(headers);
+        request.body = std::move(body);
         if (request.header("Host").empty()) request.headers.emplace_back("Host", "127.0.0.1:3457");
         return site.answer(std::move(request));
     }
