@@ -118,13 +118,14 @@ std::optional<SplitText> split_once(std::string_view text, char separator) {
     return SplitText{text.substr(0, at), text.substr(at + 1)};
 }
 
-bool is_utf8(std::string_view bytes) {
-    while (!bytes.empty()) {
-        const Decoded next = decode(bytes);
-        if (!next.valid) return false;
-        bytes.remove_prefix(next.length);
+std::size_t valid_utf8_size(std::string_view bytes) {
+    std::string_view rest = bytes;
+    while (!rest.empty()) {
+        const Decoded next = decode(rest);
+        if (!next.valid) break;
+        rest.remove_prefix(next.length);
     }
-    return true;
+    return bytes.size() - rest.size();
 }
 
 std::string lossy_utf8(std::string_view bytes) {

@@ -29,7 +29,9 @@ struct SplitText {
 /// The text before and after the first separator; none when there is no separator.
 std::optional<SplitText> split_once(std::string_view text, char separator);
 
-bool is_utf8(std::string_view bytes);
+/// How many bytes there are before the first invalid sequence.
+std::size_t valid_utf8_size(std::string_view bytes);
+inline bool is_utf8(std::string_view bytes) { return valid_utf8_size(bytes) == bytes.size(); }
 /// The same text with each invalid sequence replaced by U+FFFD.
 std::string lossy_utf8(std::string_view bytes);
 
