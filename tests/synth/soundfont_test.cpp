@@ -38,7 +38,9 @@ TEST(SoundFontWriter, SettingsBecomeGenerators) {
         const auto zone = SoundFont(write_soundfont({instrument}, 1)).instruments.at(0).zones.at(0);
         for (const auto& [generator, amount] : c.expected) {
             ASSERT_EQ(zone.contains(generator), amount.has_value()) << "generator " << generator;
-            if (amount) EXPECT_EQ(static_cast<i16>(zone.at(generator)), *amount) << "generator " << generator;
+            if (amount) {
+                EXPECT_EQ(static_cast<i16>(zone.at(generator)), *amount) << "generator " << generator;
+            }
         }
     }
 }

@@ -36,9 +36,10 @@ const std::vector<f64> ensemble = {-8.5, -4, 0, 3.5, 9};
 
 using namespace spectrum;
 
-// A row in braces holds what engines.hpp lists for the engine's spec.
+// A row in braces is the spec of its engine, column by column as in engines.hpp. The order is that of the
+// file.
 // clang-format off
-const std::vector<Row> rows = {
+std::vector<Row> first_rows() { return {
     {"Piano",             {0},   {28, 36, 44, 52, 60, 67, 74, 81, 88, 96}, soft_medium_hard, grand_piano()},
     {"Bright Piano",      {1},   {31, 42, 52, 62, 71, 80, 91},             soft_hard, bright_piano()},
     {"Felt Piano",        {2},   {29, 38, 47, 55, 63, 71, 80, 90},         whole, felt_piano()},
@@ -102,9 +103,9 @@ const std::vector<Row> rows = {
     {"Sax",       {66, 64, 65, 67},         {46, 53, 60, 67, 75},     soft_hard, sustained(
         {"SaxP",   sax_soft,      solo,        {{2200, 0.5, 0.03}},                   22050, 0.022, 0.012, 0.05,  1200, 0.1,  0.18, 0.35, 0.08, 0,    0,    0.02,  0.09, 0.3,  5.1, 11, 0},
         {"SaxF",   sax_loud,      solo,        {{2800, 0.5, 0.025}},                  32000, 0.012, 0.007, 0.05,  1600, 0.1,  0.18, 0.35, 0.08, 0,    0,    0.01,  0.08, 0.3,  5.1, 11, 0})},
-};
+};}
 
-const std::vector<Row> further_rows = {
+std::vector<Row> further_rows() { return {
     {"Honky-tonk Piano", {3},      {31, 41, 51, 61, 71, 82}, soft_hard, honky_tonk_piano()},
     {"Glass Keys",       {5},      {33, 43, 53, 63, 73, 85}, soft_hard, modal_soft_and_hard(
         {"GlEP",  32000, 6,  3000, 0.01, 0.003, 0.4,  0.2,  0.0012, 0.22, {{1, 1, 0}, {2, 0.18, 4}, {3, 0.1, 8}, {4, 0.05, 14}, {13, 0.07, 55}, {14, 0.16, 45}, {15, 0.07, 60}}})},
@@ -179,7 +180,7 @@ const std::vector<Row> further_rows = {
         {"SawLd",  saw_lead,      section,     {},                                    32000, 0.004, 0.001, 0,     1000, 0,    0.18, 0.55, 0.1,  0.2,  -1,   0.004, 0.1,  0.3,  5.2, 7,  0})},
     {"Synth Brass",   {62, 63}, {45, 54, 63, 72},         whole, sustained(
         {"SynBr",  synth_brass,   section,     {},                                    32000, 0.012, 0.01,  0,     1000, 0,    0.18, 0.6,  0.1,  0.25, 1,    0.01,  0.12, 0,    0,   0,  0,   {900, 2200, 0.5}})},
-};
+};}
 // clang-format on
 
 /// The key halfway between two roots belongs to the lower one.
@@ -210,9 +211,9 @@ Instrument make_instrument(const Row& row) {
 
 std::vector<Instrument> all_instruments() {
     std::vector<Instrument> all;
-    std::ranges::transform(rows, std::back_inserter(all), make_instrument);
+    std::ranges::transform(first_rows(), std::back_inserter(all), make_instrument);
     std::ranges::move(drum_instruments(), std::back_inserter(all));
-    std::ranges::transform(further_rows, std::back_inserter(all), make_instrument);
+    std::ranges::transform(further_rows(), std::back_inserter(all), make_instrument);
     add_variants(all);
     return all;
 }

@@ -50,6 +50,7 @@ Sample finish(Wave wave, f64 sample_rate, f64 fade_db_s, f64 level_db) {
     Sample sample{.rate = saturate<u32>(sample_rate),
                   .loop_start = static_cast<u32>(wave.loop_start),
                   .loop_end = static_cast<u32>(wave.loop_end)};
+    sample.points.reserve(wave.samples.size());
     for (const f64 x : wave.samples) sample.points.push_back(round_to<i16>(x * scale));
     return sample;
 }

@@ -25,7 +25,7 @@ struct Kit {
 constexpr Range all = {0, 127};
 
 // clang-format off
-const std::vector<Stroke> standard = {
+std::vector<Stroke> standard_kit() { return {
     {{0, 26},   all,       "SoftKickLow", 34, 0.74, {22050, 8820, seed(0xab2d9590df485dbd), {
         tone(52, 1, 0.12, 0.9, 0.025), noise(200, 1200, 0.06, 0.001, 0.008)}}},
     {{27, 27},  all,       "BrushTap",    27, 0.42, {44100, 7056, seed(0x4451c51c54dcd990), {
@@ -96,10 +96,10 @@ const std::vector<Stroke> standard = {
         tone(340, 0.5, 0.03), noise(1200, 8000, 1, 0.0004, 0.014)}}},
     {{86, 127}, all,       "FrameTip",    86, 0.34, {32000, 5120, seed(0xbd9cd1a845f68b7e), {
         tone(240, 0.7, 0.025), noise(600, 4000, 0.8, 0.002, 0.012)}}},
-};
+};}
 
 // The other kits name only what sets them apart.
-const std::vector<Kit> kits = {
+std::vector<Kit> other_kits() { return {
 {"Rock Kit", 16, {
     {{36, 36}, all,       "RkKick",      36, 0.95, {32000, 17600, seed(0x4c415d8213d8b747), {
         tone(44, 1, 0.17, 2.8, 0.03), tone(88, 0.3, 0.07, 1.2, 0.02), noise(2200, 9000, 0.55, 0.0002, 0.005),
@@ -212,18 +212,18 @@ const std::vector<Kit> kits = {
     {{48, 48}, all,       "HdQuinto",    48, 0.72, hand_drum(48, 262, 0.08, 0.35)},
     {{38, 38}, {0, 74},   "HdSlapSoft",  38, 0.52, hand_slap(0.6)},
     {{38, 38}, {75, 127}, "HdSlap",      38, 0.74, hand_slap(1.1)},
-}}};
+}}};}
 
-const std::vector<Stroke> woodblock = {
+std::vector<Stroke> woodblock() { return {
     {{0, 70},   all, "Wood_Low",  64, 0.62, wood_block(64, 660)},
     {{71, 127}, all, "Wood_High", 76, 0.62, wood_block(76, 990)},
-};
+};}
 // clang-format on
 
 Zone make_zone(const Stroke& stroke) {
     // Hats, and the shakers that stand in for them, silence each other.
     const bool hat = stroke.root_key == 42 || stroke.root_key == 44 || stroke.root_key == 46;
-    auto render = [&stroke] { return bank::render(stroke.sound, stroke.level); };
+    auto render = [sound = stroke.sound, level = stroke.level] { return bank::render(sound, level); };
     return {.sound =
                 std::make_shared<Sound>(stroke.name, static_cast<u8>(stroke.root_key), std::move(render)),
             .playback = {.attack_s = 0.0005, .release_s = 0.12},
@@ -262,10 +262,10 @@ std::vector<Zone> complete(const std::vector<Zone>& own, const std::vector<Zone>
 
 std::vector<Instrument> drum_instruments() {
     constexpr u16 drum_bank = 128;
-    std::vector<Instrument> instruments = {{"Woodblock", {{0, 115}}, make_zones(woodblock)}};
+    std::vector<Instrument> instruments = {{"Woodblock", {{0, 115}}, make_zones(woodblock())}};
     for (Zone& zone : instruments[0].zones) zone.fixed_pitch = false;
-    const std::vector<Zone> base = make_zones(standard);
-    for (const Kit& kit : kits)
+    const std::vector<Zone> base = make_zones(standard_kit());
+    for (const Kit& kit : other_kits())
         instruments.push_back(
             {kit.name, {{drum_bank, kit.program}}, complete(make_zones(kit.strokes), base)});
     instruments.push_back({"DrumKit", {{drum_bank, 0}}, base});

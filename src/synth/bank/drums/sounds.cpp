@@ -70,6 +70,7 @@ Sample render(const DrumSound& sound, f64 level) {
     f64 loudest = 1e-9;
     for (const f64 x : samples) loudest = std::max(loudest, std::abs(x));
     Sample sample{.rate = saturate<u32>(sound.sample_rate)};
+    sample.points.reserve(samples.size());
     for (const f64 x : samples) sample.points.push_back(round_to<i16>(x * level / loudest * 32767));
     return sample;
 }
