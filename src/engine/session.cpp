@@ -154,8 +154,7 @@ void PracticeSession::wrap_loop(SessionEvents& due) {
     begin_round(early);
 }
 
-/// The clock goes on from another place. What was skipped is nobody's concern until the player goes back to
-/// it.
+/// The clock goes on from another place. Notes skipped so are out of the game until the player goes back.
 void PracticeSession::jump(f64 to_ms) {
     end_ringing(false);
     playhead_ms_ = origin_ms_ = to_ms;
@@ -259,8 +258,11 @@ void PracticeSession::extend_duration(f64 duration_ms) {
 SessionStatus PracticeSession::status() const {
     const auto count = [&](NoteGrade grade) { return grades_[static_cast<u8>(grade)]; };
     SessionStatus status;
-    if (waiting_)
-        if (const auto step = step_from(next_pending_)) status.waiting_pitches = list(step->pitches);
+    if (const auto step = step_from(next_pending_); step && waiting_)
+        for (u64 i = step->first; i < step->end; ++i)
+            if (notes_[i].grade == NoteGrade::Pending &&
+                std::ranges::count(status.waiting_pitches, notes_[i].pitch) == 0)
+                status.waiting_pitches.push_back(notes_[i].pitch); // in the order in which they are written
     status.recent_graded.assign(graded_log_.end() - std::min<i64>(graded_log_.size(), 8), graded_log_.end());
     status.playhead_ms = playhead_ms_;
     status.duration_ms = duration_ms_;
