@@ -21,9 +21,9 @@ struct Note {
     std::optional<u8> finger, string_num, fret;
     std::optional<std::string> dynamic_marking, lyric;
 };
-JSON_RECORD(Note, KEY(id), KEY(pitch_midi), KEY(start_tick), KEY(duration_ticks), KEY(start_ms), KEY(duration_ms),
-            KEY(velocity), KEY(channel), KEY(track_idx, Index), KEY(hand), KEY(finger), KEY(string_num), KEY(fret),
-            KEY(dynamic_marking), KEY(lyric))
+JSON_RECORD(Note, KEY(id), KEY(pitch_midi), KEY(start_tick), KEY(duration_ticks), KEY(start_ms),
+            KEY(duration_ms), KEY(velocity), KEY(channel), KEY(track_idx, Index), KEY(hand), KEY(finger),
+            KEY(string_num), KEY(fret), KEY(dynamic_marking), KEY(lyric))
 
 const std::vector<Note>& notes() {
     static const std::vector<Note> notes = [] {

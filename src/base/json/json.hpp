@@ -22,14 +22,6 @@ template <class T> Result<T, Error> parse(std::string_view text, Source source =
     return fail(reader.take_error());
 }
 
-template <class T> std::string to_text(const T& value, Layout layout) {
-    Writer writer(layout);
-    write(writer, value);
-    return writer.take();
-}
-template <class T> std::string compact(const T& value) { return to_text(value, Layout::compact); }
-template <class T> std::string pretty(const T& value) { return to_text(value, Layout::pretty); }
-
 // A value in memory takes the way through text: one reader and one writer hold all rules, and such values are
 // small.
 template <class T> Result<T, Error> from_value(const Value& value) {

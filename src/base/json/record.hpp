@@ -110,20 +110,12 @@ constexpr auto describe_tagged(std::string_view name, std::string_view tag, Name
     return TaggedTable<sizeof...(Names)>{without_scope(name), tag, {names...}};
 }
 
-template <class T>
-concept IsEnum = requires {
-    json_enum(T{});
-};
-template <class T>
-concept IsRecord = requires {
-    json_record(static_cast<const T*>(nullptr));
-};
-template <class T>
-concept IsText = requires { sizeof(TextForm<T>); };
-template <class T>
-concept IsTagged = requires {
-    json_tagged(static_cast<const T*>(nullptr));
-};
+// clang-format off
+template <class T> concept IsEnum = requires { json_enum(T{}); };
+template <class T> concept IsText = requires { sizeof(TextForm<T>); };
+template <class T> concept IsRecord = requires { json_record(static_cast<const T*>(nullptr)); };
+template <class T> concept IsTagged = requires { json_tagged(static_cast<const T*>(nullptr)); };
+// clang-format on
 
 template <IsEnum T> inline constexpr auto names_of = json_enum(T{});
 
@@ -154,21 +146,15 @@ template <class T> inline constexpr bool is_optional = false;
 template <class T> inline constexpr bool is_optional<std::optional<T>> = true;
 
 template <class T> constexpr const Record* record_or_null() {
-    if constexpr (IsRecord<T>)
-        return &record_of<T>;
-    else
-        return nullptr;
+    if constexpr (IsRecord<T>) return &record_of<T>;
+    return nullptr;
 }
 
 template <class T> bool is_blank(const T& value) {
-    if constexpr (is_optional<T>)
-        return !value.has_value();
-    else if constexpr (std::is_same_v<T, bool>)
-        return !value;
-    else if constexpr (requires { value.empty(); })
-        return value.empty();
-    else
-        return false;
+    if constexpr (is_optional<T>) return !value.has_value();
+    if constexpr (std::same_as<T, bool>) return !value;
+    if constexpr (requires { value.empty(); }) return value.empty();
+    return false;
 }
 
 template <class T>
@@ -182,21 +168,24 @@ inline constexpr Type type_of{
 
 } // namespace zorv::json
 
+// clang-format off
+
 // A template, so that a file pays only for the records that it reads or writes.
-#define JSON_RECORD(T, ...)                                                                                  \
-    template <std::same_as<T> Self> constexpr auto json_record(const Self*) {                                \
-        using namespace ::zorv::json::flags;                                                                 \
-        return ::zorv::json::describe_record(#T __VA_OPT__(, ) __VA_ARGS__);                                 \
+#define JSON_RECORD(T, ...)                                                          \
+    template <std::same_as<T> Self> constexpr auto json_record(const Self*) {        \
+        using namespace ::zorv::json::flags;                                         \
+        return ::zorv::json::describe_record(#T __VA_OPT__(,) __VA_ARGS__);          \
     }
 
-#define KEY(member, ...)                                                                                     \
-    ::zorv::json::Field {                                                                                    \
-#member, offsetof(Self, member),                                                                     \
-            &::zorv::json::type_of < decltype(Self::member)> __VA_OPT__(, (__VA_ARGS__))                     \
-    }
+#define KEY(member, ...)                                                             \
+    ::zorv::json::Field{#member, offsetof(Self, member),                             \
+                        &::zorv::json::type_of<decltype(Self::member)>               \
+                        __VA_OPT__(, (__VA_ARGS__))}
 
-#define JSON_ENUM(T, ...)                                                                                    \
+#define JSON_ENUM(T, ...)                                                            \
     constexpr auto json_enum(T) { return std::to_array<std::string_view>({__VA_ARGS__}); }
 
-#define JSON_TAGGED(T, tag, ...)                                                                             \
+#define JSON_TAGGED(T, tag, ...)                                                     \
     constexpr auto json_tagged(const T*) { return ::zorv::json::describe_tagged(#T, tag, __VA_ARGS__); }
+
+// clang-format on

@@ -67,8 +67,9 @@ public:
     /// The members to change. A value of another kind becomes an empty object first.
     Object& make_object();
 
-    /// Calls `visitor` with std::monostate, bool, u64, i64 (below 0), f64 (finite), std::string, Array or
-    /// Object.
+    /// null, bool, u64, i64 (below 0), f64 (finite), std::string, Array or Object: which, from 0.
+    std::size_t kind() const { return data_.index(); }
+    /// Calls `visitor` with the value as that kind; null is a std::monostate.
     decltype(auto) visit(auto&& visitor) const { return std::visit(visitor, data_); }
 
     bool operator==(const Value&) const = default;

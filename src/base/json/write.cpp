@@ -82,6 +82,19 @@ void append_text(std::string& out, std::string_view text) {
     out += '"';
 }
 
+// Growing a fresh buffer costs more than all the writing, so each thread keeps one.
+constexpr std::size_t largest_kept = 1 << 20;
+thread_local std::string kept_buffer;
+
+Writer::Writer(Layout layout) : out_(std::exchange(kept_buffer, {})), layout_(layout) { out_.clear(); }
+
+std::string Writer::take() {
+    if (out_.capacity() > largest_kept) return std::move(out_);
+    std::string text = out_;
+    kept_buffer = std::move(out_);
+    return text;
+}
+
 void Writer::open(char bracket) {
     out_ += bracket;
     first_ = true;

@@ -23,8 +23,8 @@ void append_text(std::string& out, std::string_view text);
 
 class Writer {
 public:
-    explicit Writer(Layout layout) : layout_(layout) { out_.reserve(128); }
-    std::string take() { return std::move(out_); }
+    explicit Writer(Layout layout);
+    std::string take();
 
     void null() { out_ += "null"; }
     void boolean(bool value) { out_ += value ? "true" : "false"; }
@@ -57,51 +57,46 @@ inline void Writer::whole(std::integral auto value) {
     out_.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
 }
 
+// clang-format off
 template <class T> void write(Writer& writer, const T& value) {
-    if constexpr (std::same_as<T, bool>)
-        writer.boolean(value);
-    else if constexpr (std::integral<T>)
-        writer.whole(value);
-    else if constexpr (std::floating_point<T>)
-        writer.number(value);
-    else if constexpr (std::same_as<T, Value>)
-        writer.value(value);
-    else if constexpr (std::convertible_to<T, std::string_view>)
-        writer.text(value);
-    else if constexpr (IsText<T>)
-        writer.text(TextForm<T>::text(value));
-    else if constexpr (IsEnum<T>)
-        writer.text(names_of<T>[static_cast<std::size_t>(value)]);
-    else if constexpr (IsRecord<T>)
-        writer.record(record_of<T>, &value);
+    if constexpr (std::same_as<T, bool>) writer.boolean(value);
+    else if constexpr (std::same_as<T, Value>) writer.value(value);
+    else if constexpr (std::integral<T>) writer.whole(value);
+    else if constexpr (std::floating_point<T>) writer.number(value);
+    else if constexpr (std::convertible_to<T, std::string_view>) writer.text(value);
+    else if constexpr (IsText<T>) writer.text(TextForm<T>::text(value));
+    else if constexpr (IsEnum<T>) writer.text(names_of<T>[static_cast<std::size_t>(value)]);
+    else if constexpr (IsRecord<T>) writer.record(record_of<T>, &value);
     else if constexpr (IsTagged<T>) {
-        const auto* record = std::visit([](const auto& choice) -> const void* { return &choice; },
-                                        static_cast<const typename T::variant&>(value));
-        writer.tagged(tagged_of<T>, value.index(), record);
+        const auto address = [](const auto& choice) -> const void* { return &choice; };
+        writer.tagged(tagged_of<T>, value.index(), std::visit(address, static_cast<const typename T::variant&>(value)));
     } else if constexpr (is_optional<T>) {
-        if (value)
-            write(writer, *value);
-        else
-            writer.null();
+        if (value) write(writer, *value);
+        else writer.null();
     } else if constexpr (requires { typename T::mapped_type; }) {
         writer.open('{');
         for (const auto& [key, element] : value) {
-            if constexpr (std::integral<typename T::key_type>)
-                writer.key(std::to_string(key));
-            else
-                writer.key(key);
+            if constexpr (std::integral<typename T::key_type>) writer.key(std::to_string(key));
+            else writer.key(key);
             write(writer, element);
         }
         writer.close('}');
     } else {
-        writer.open('[');
         const auto element = [&](const auto& element) { writer.item(), write(writer, element); };
-        if constexpr (requires { value.begin(); }) {
-            for (const auto& each : value) element(each);
-        } else
-            std::apply([&](const auto&... each) { (element(each), ...); }, value);
+        writer.open('[');
+        if constexpr (requires { value.begin(); }) for (const auto& each : value) element(each);
+        else std::apply([&](const auto&... each) { (element(each), ...); }, value);
         writer.close(']');
     }
 }
+// clang-format on
+
+template <class T> std::string to_text(const T& value, Layout layout) {
+    Writer writer(layout);
+    write(writer, value);
+    return writer.take();
+}
+template <class T> std::string compact(const T& value) { return to_text(value, Layout::compact); }
+template <class T> std::string pretty(const T& value) { return to_text(value, Layout::pretty); }
 
 } // namespace zorv::json
