@@ -1,5 +1,7 @@
 #include "curriculum/error.hpp"
 
+#include "base/json/json.hpp"
+
 namespace zorv {
 
 std::string CurriculumError::message() const {
@@ -13,5 +15,8 @@ std::string CurriculumError::message() const {
     }
     return text;
 }
+
+CurriculumError io_error(std::error_code error) { return {CurriculumError::Kind::Io, error.message()}; }
+CurriculumError json_error(const json::Error& error) { return {CurriculumError::Kind::Json, error.text()}; }
 
 } // namespace zorv

@@ -1,27 +1,33 @@
 #pragma once
 // What can go wrong with course and library content.
 
-#include <string>
-
 #include "base/result.hpp"
+#include "core/score.hpp"
+
+#include <system_error>
 
 namespace zorv {
 
+namespace json {
+struct Error;
+}
+
 struct CurriculumError {
-    // clang-format off
     enum class Kind {
-        Io,         ///< the system's message
-        Json,       ///< the reader's message
-        Score,      ///< the message of a score file's reader or writer
+        Io,
+        Json,
+        Score, ///< a score file's reader or writer refuses
         Validation,
-        Source,     ///< a content text is at fault: "file:line: message"
+        Source, ///< a content text is at fault: "file:line: message"
         NotFound,
     };
-    // clang-format on
     Kind kind{};
     std::string text;
 
     std::string message() const; ///< as logs and the interface show it
 };
+
+CurriculumError io_error(std::error_code error);
+CurriculumError json_error(const json::Error& error);
 
 } // namespace zorv

@@ -2,24 +2,15 @@
 // The song library as a learner sees it: which songs there are, what each costs, whether it is theirs, and
 // what their history with older songs is worth. The shelf is read once at the start and never changes.
 
-#include <filesystem>
 #include <map>
 #include <set>
 
+#include "base/files.hpp"
 #include "base/json/value.hpp"
 #include "curriculum/error.hpp"
 #include "curriculum/records.hpp"
 
 namespace zorv {
-
-/// True when the library was compiled and written, false when the one in `data_dir` was up to date.
-Result<bool, CurriculumError> ensure_library_files(const std::filesystem::path& data_dir);
-
-Result<SongScore, CurriculumError> load_song_score(const std::filesystem::path& data_dir,
-                                                   const SongEntry& song);
-
-/// Coins for a song of this level; none for a free one.
-std::optional<u32> price_for_level(u8 level);
 
 struct BestResult {
     f64 accuracy_pct{};
@@ -53,7 +44,7 @@ class SongShelf {
 public:
     SongShelf() = default;
     SongShelf(std::vector<SongEntry> entries, std::vector<IdMapping> map);
-    static Result<SongShelf, CurriculumError> load(const std::filesystem::path& data_dir);
+    static Result<SongShelf, CurriculumError> load(const Path& data_dir);
 
     const std::vector<SongEntry>& entries() const { return entries_; }
     const SongEntry* entry(std::string_view id) const;

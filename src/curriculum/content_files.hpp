@@ -1,0 +1,23 @@
+#pragma once
+// Compiled content on its way into the data folder and back.
+
+#include "base/files.hpp"
+#include "curriculum/error.hpp"
+
+namespace zorv {
+
+struct ContentFile {
+    std::string path; ///< below the data folder
+    std::string bytes;
+};
+
+/// Replaces each file whole, on all cores, and returns when they are safe on the disk.
+Result<void, CurriculumError> write_content(const Path& data_dir, const std::vector<ContentFile>& files);
+
+/// `rel_path` below `data_dir`. Paths come from files on disk, so one that leads out of the folder is
+/// refused.
+Result<Path, CurriculumError> resolve_content_path(const Path& data_dir, std::string_view rel_path);
+
+Result<SongScore, CurriculumError> load_score_file(const Path& data_dir, std::string_view rel_path);
+
+} // namespace zorv
