@@ -1,0 +1,52 @@
+#pragma once
+// The computer's sound devices. The program uses the system's; tests use devices that follow a script.
+
+#include "base/json/json.hpp"
+#include "base/result.hpp"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zorv {
+
+constexpr u32 output_rate = 48000; // of every stream and every synthesiser
+constexpr int output_frames = 256; // what a stream asks for at a time: 5 ms
+
+struct AudioDeviceDto {
+    std::string name;
+    bool is_default{};
+    u32 sample_rate = 44100;
+    u16 channels = 1;
+};
+JSON_RECORD(AudioDeviceDto, KEY(name), KEY(is_default), KEY(sample_rate), KEY(channels))
+
+/// Plays until it is destroyed. After that its `fill` is not called any more.
+class OutputStream {
+public:
+    virtual ~OutputStream() = default;
+    /// The device is gone, although the stream may go on asking for sound.
+    virtual bool is_lost() const = 0;
+};
+
+class AudioDevices {
+public:
+    /// Writes the next frames, left and right in turn. Called by the device's own thread.
+    using Fill = std::function<void(f32* stereo, int frames)>;
+
+    virtual ~AudioDevices() = default;
+
+    // Callable from any thread at any time. A driver may take its time.
+    virtual std::vector<AudioDeviceDto> inputs() = 0;
+    virtual std::vector<AudioDeviceDto> outputs() = 0;
+
+    /// Without a name, and when there is no device of that name: the system's default. Fails with the reason.
+    virtual Result<std::unique_ptr<OutputStream>, std::string>
+    open_output(const std::optional<std::string>& name, Fill fill) = 0;
+};
+
+std::shared_ptr<AudioDevices> system_audio_devices();
+
+} // namespace zorv
