@@ -127,6 +127,10 @@ TEST(Bank, SoundsAreDistinctAudibleAndInTune) {
         const f64 length = sample.loop_end - sample.loop_start, periods = length * hz / sample.rate;
         EXPECT_LT(1200 * std::abs(std::log2(periods / std::round(periods))), 3) << sample.name << " in cents";
         EXPECT_EQ(file.points[sample.loop_start], file.points[sample.loop_end]) << sample.name;
+        // The organs also sound an octave lower.
+        if (sample.name.find("Org") != std::string::npos) {
+            EXPECT_EQ(static_cast<int>(std::round(periods)) % 2, 0) << sample.name;
+        }
     }
     EXPECT_EQ(names.size(), 614u);
 }

@@ -15,8 +15,8 @@ constexpr int pairs = 4, width = 2 * pairs;
 
 using Lanes = std::array<Pair, pairs>;
 
-/// `level(i)`: the samples' scale at pair i, asked once for every eight samples.
-template <class Level> void add_turning(std::span<f64> out, Sine sine, f64 decay, Level&& level) {
+/// `shape(i, sine)` makes of pair i what is added; it is called for every pair in turn.
+template <class Shape> void add_turning(std::span<f64> out, Sine sine, f64 decay, Shape&& shape) {
     Lanes x, y;
     for (std::size_t i = 0; i < width; ++i) {
         const f64 radius = sine.amplitude * std::pow(decay, i), angle = sine.phase + i * sine.step;
@@ -33,13 +33,13 @@ template <class Level> void add_turning(std::span<f64> out, Sine sine, f64 decay
             f64* const samples = &out[at + 2 * i];
             Pair sum;
             std::memcpy(&sum, samples, sizeof sum);
-            sum += level(i, y[i]);
+            sum += shape(i, y[i]);
             std::memcpy(samples, &sum, sizeof sum);
             const Pair turned = x[i] * turn_x - y[i] * turn_y;
             y[i] = x[i] * turn_y + y[i] * turn_x;
             x[i] = turned;
         }
-    for (int i = 0; i < pairs; ++i) y[i] = level(i, y[i]);
+    for (int i = 0; i < pairs; ++i) y[i] = shape(i, y[i]);
     for (std::size_t i = 0; at < out.size(); ++i) out[at++] += y[i / 2][i % 2];
 }
 

@@ -9,6 +9,9 @@ struct Drawbar {
     f64 ratio, level;
 };
 
+// The lowest drawbar. The loop must hold whole periods of it, or it sounds up to half a semitone sharp.
+constexpr f64 sub_octave = 0.5;
+
 f64 warm_valve(f64 x) { return std::tanh(x + 0.12); }
 
 /// The organs with a rotating speaker: clean with a percussive third harmonic, or driven.
@@ -28,7 +31,7 @@ Engine rotating_organ(std::string name, std::vector<Drawbar> drawbars, f64 drive
                   .recipe = {.partials = std::move(partials),
                              .bursts = {{2200, 0.6, 0.12, 0.0003, 0.004}},
                              .sample_rate = 32000,
-                             .fundamental_hz = pitch,
+                             .fundamental_hz = sub_octave * pitch,
                              .loop_start_s = 0.34,
                              .loop_length_s = 0.3,
                              .seed = 5u + key},
@@ -46,19 +49,26 @@ Engine rotating_organ(std::string name, std::vector<Drawbar> drawbars, f64 drive
 
 } // namespace
 
-Engine percussive_organ() { return rotating_organ("PercOrg", {{0.5, 0.7}, {1, 0.9}, {1.5, 0.75}}, 0); }
+Engine percussive_organ() { return rotating_organ("PercOrg", {{sub_octave, 0.7}, {1, 0.9}, {1.5, 0.75}}, 0); }
 
 Engine rock_organ() {
-    return rotating_organ(
-        "RockOrg",
-        {{0.5, 0.8}, {1, 1}, {1.5, 0.8}, {2, 0.7}, {3, 0.45}, {4, 0.35}, {5, 0.15}, {6, 0.2}, {8, 0.25}},
-        2.6);
+    return rotating_organ("RockOrg",
+                          {{sub_octave, 0.8},
+                           {1, 1},
+                           {1.5, 0.8},
+                           {2, 0.7},
+                           {3, 0.45},
+                           {4, 0.35},
+                           {5, 0.15},
+                           {6, 0.2},
+                           {8, 0.25}},
+                          2.6);
 }
 
 Engine tonewheel_organ() {
     return [](int key, int) {
-        constexpr Drawbar drawbars[] = {{0.5, 0.4}, {1, 1},    {1.5, 0.3}, {2, 0.55},
-                                        {3, 0.3},   {4, 0.22}, {6, 0.07},  {8, 0.08}};
+        constexpr Drawbar drawbars[] = {{sub_octave, 0.4}, {1, 1},    {1.5, 0.3}, {2, 0.55},
+                                        {3, 0.3},          {4, 0.22}, {6, 0.07},  {8, 0.08}};
         const f64 pitch = key_hz(key);
         Noise noise(19267584 + key);
         std::vector<Partial> partials;
@@ -72,7 +82,7 @@ Engine tonewheel_organ() {
                     .recipe = {.partials = std::move(partials),
                                .bursts = {{2400, 0.6, 0.1, 0.0003, 0.004}},
                                .sample_rate = 32000,
-                               .fundamental_hz = pitch,
+                               .fundamental_hz = sub_octave * pitch,
                                .loop_start_s = 0.1,
                                .loop_length_s = 0.3,
                                .seed = static_cast<u64>(key)},
