@@ -19,7 +19,9 @@ std::error_code last_error() { return {errno ? errno : EIO, std::generic_categor
 /// Whether the file is there, whole, and of this version.
 Result<bool, std::error_code> is_current(const Path& file) {
     errno = 0;
-    std::ifstream in(file, std::ios::binary);
+    std::ifstream in;
+    in.rdbuf()->pubsetbuf(nullptr, 0); // reads what is asked for and no more
+    in.open(file, std::ios::binary);
     if (!in) {
         if (errno == ENOENT) return false;
         return fail(last_error());
