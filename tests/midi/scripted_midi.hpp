@@ -1,0 +1,82 @@
+#pragma once
+// MIDI ports that a test plugs in, plays on and pulls out.
+
+#include "midi/devices.hpp"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+namespace zorv {
+
+class ScriptedMidi : public MidiDevices {
+public:
+    using Names = std::vector<std::string>;
+
+    void plug_in(Names names) { set(input_names_, std::move(names)); }
+    void plug_in_outputs(Names names) { set(output_names_, std::move(names)); }
+    /// Ports that another program holds.
+    void occupy(Names names) { set(busy_, std::move(names)); }
+
+    /// The bytes arrive when the port is open.
+    void play(const std::string& port, std::vector<u8> bytes) {
+        std::lock_guard lock(mutex_);
+        if (const auto open = open_.find(port); open != open_.end()) open->second(bytes);
+    }
+    std::vector<std::vector<u8>> take_sent() {
+        std::lock_guard lock(mutex_);
+        return std::exchange(sent_, {});
+    }
+
+    Result<Names, std::string> inputs() override { return get(input_names_); }
+    Result<Names, std::string> outputs() override { return get(output_names_); }
+
+    Result<std::unique_ptr<MidiInputPort>, std::string> open_input(const std::string& name,
+                                                                   Receive receive) override {
+        std::lock_guard lock(mutex_);
+        if (std::ranges::count(busy_, name)) return fail<std::string>("port is busy");
+        open_[name] = std::move(receive);
+        return std::make_unique<Input>(*this, name);
+    }
+    Result<std::unique_ptr<MidiOutputPort>, std::string> open_output(const std::string& name) override {
+        std::lock_guard lock(mutex_);
+        if (std::ranges::count(busy_, name)) return fail<std::string>("port is busy");
+        return std::make_unique<Output>(*this);
+    }
+
+private:
+    struct Input : MidiInputPort {
+        Input(ScriptedMidi& midi, std::string name) : midi(midi), name(std::move(name)) {}
+        ~Input() override {
+            std::lock_guard lock(midi.mutex_);
+            midi.open_.erase(name);
+        }
+        ScriptedMidi& midi;
+        std::string name;
+    };
+    struct Output : MidiOutputPort {
+        explicit Output(ScriptedMidi& midi) : midi(midi) {}
+        Result<void, std::string> send(std::span<const u8> message) override {
+            std::lock_guard lock(midi.mutex_);
+            midi.sent_.emplace_back(message.begin(), message.end());
+            return {};
+        }
+        ScriptedMidi& midi;
+    };
+
+    void set(Names& names, Names value) {
+        std::lock_guard lock(mutex_);
+        names = std::move(value);
+    }
+    Names get(const Names& names) {
+        std::lock_guard lock(mutex_);
+        return names;
+    }
+
+    std::mutex mutex_;
+    Names input_names_, output_names_, busy_;
+    std::map<std::string, Receive> open_;
+    std::vector<std::vector<u8>> sent_;
+};
+
+} // namespace zorv
