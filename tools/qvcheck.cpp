@@ -4,6 +4,7 @@
 #include "core/finish.hpp"
 #include "core/midi_file.hpp"
 #include "core/note_names.hpp"
+#include "curriculum/beginner.hpp"
 #include "curriculum/content_check.hpp"
 
 #include <algorithm>
@@ -65,7 +66,9 @@ private:
             complain(fmt::format("{}: {} was there before, at {}", place, lesson.id, other->second));
         for (std::size_t set = 0; set < compiled->scores.size(); ++set) {
             const std::string name = set == 0 ? lesson.id : fmt::format("{}_s{}", lesson.id, set + 1);
-            show(lesson, name, compiled->scores[set], compiled->def.design->variants[set]);
+            const design::Variant& variant = compiled->def.design->variants[set];
+            show(lesson, name, compiled->scores[set], variant);
+            try_out(place, name, compiled->scores[set], variant);
         }
         for (const ContentFault& fault : check_lesson(unit, lesson, *compiled))
             complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
@@ -86,6 +89,19 @@ private:
                    facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats,
                    facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title);
         if (midi_folder_) write_midi(name, score, set);
+    }
+
+    void try_out(const std::string& place, std::string_view name, const SongScore& score,
+                 const design::Variant& set) {
+        for (const auto& [mode, how] : {std::pair(PracticeMode::WaitForNotes, "waiting"),
+                                        std::pair(PracticeMode::Continuous, "in time")}) {
+            const auto summary = play_as_beginner(score, set, mode);
+            if (!summary)
+                complain(fmt::format("{}: {} never ends ({})", place, name, how));
+            else if (!summary->passed && summary->total_target_notes > 0)
+                complain(fmt::format("{}: a careful beginner fails {} ({}) with {:.0f}%", place, name, how,
+                                     summary->accuracy_pct));
+        }
     }
 
     void write_midi(std::string_view name, SongScore score, const design::Variant& set) {

@@ -103,6 +103,14 @@ JSON_RECORD(LibraryEntryDef, KEY(id), KEY(title), KEY(composer), KEY(instrument)
             KEY(musicxml_rel_path), KEY(license_notice), KEY(tags), KEY(unlock_lesson_id),
             KEY(shop_cost_coins))
 
+/// The older song library.
+struct LibraryManifest {
+    u32 schema_version{};
+    std::vector<LibraryEntryDef> entries;
+    bool operator==(const LibraryManifest&) const = default;
+};
+JSON_RECORD(LibraryManifest, KEY(schema_version), KEY(entries))
+
 /// Where a song comes from and why it may be used everywhere.
 struct Rights {
     std::string status; ///< "original" or "public_domain"
