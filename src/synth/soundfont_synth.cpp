@@ -1,0 +1,171 @@
+#include "synth/soundfont_synth.hpp"
+
+#include "synth/bank/soundfont.hpp"
+
+#include <fluidsynth.h>
+#include <fmt/format.h>
+#include <omp.h>
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+
+namespace zorv {
+
+namespace {
+
+constexpr int channels = 16, voices = 64;
+constexpr int sustain = 64, sostenuto = 66, volume = 7, reset_controllers = 121;
+
+/// As loud as it gets without clipping a full band.
+constexpr f64 gain = 0.35;
+
+/// The built-in SoundFont means its decay times for an envelope that falls by 80.13 dB in that time;
+/// FluidSynth's falls by 96 dB, and pianos would die too early. In 1200ths of a doubling.
+constexpr f32 slower_decay = 313;
+
+// While a thread loads a SoundFont, FluidSynth's callbacks find here what they cannot be given.
+thread_local const std::string* loading = nullptr;
+thread_local std::string* first_error = nullptr;
+
+void keep_first_error(int level, const char* message, void*) {
+    if (first_error && first_error->empty() && level <= FLUID_ERR) *first_error = message;
+}
+
+struct Reader {
+    const std::string& bytes;
+    fluid_long_long_t at = 0;
+};
+
+void* open_reader(const char*) { return loading ? new Reader{*loading} : nullptr; }
+int close_reader(void* handle) {
+    delete static_cast<Reader*>(handle);
+    return FLUID_OK;
+}
+fluid_long_long_t tell(void* handle) { return static_cast<Reader*>(handle)->at; }
+
+int seek(void* handle, fluid_long_long_t offset, int origin) {
+    auto& reader = *static_cast<Reader*>(handle);
+    const auto end = static_cast<fluid_long_long_t>(reader.bytes.size());
+    const auto target = offset + (origin == SEEK_CUR ? reader.at : origin == SEEK_END ? end : 0);
+    if (target < 0 || target > end) return FLUID_FAILED;
+    reader.at = target;
+    return FLUID_OK;
+}
+
+int read(void* to, fluid_long_long_t count, void* handle) {
+    auto& reader = *static_cast<Reader*>(handle);
+    if (count < 0 || count > static_cast<fluid_long_long_t>(reader.bytes.size()) - reader.at)
+        return FLUID_FAILED;
+    std::memcpy(to, reader.bytes.data() + reader.at, static_cast<std::size_t>(count));
+    reader.at += count;
+    return FLUID_OK;
+}
+
+void quieten_log() {
+    for (const int level : {FLUID_PANIC, FLUID_ERR, FLUID_WARN, FLUID_INFO, FLUID_DBG})
+        fluid_set_log_function(level, keep_first_error, nullptr);
+}
+
+} // namespace
+
+void SoundFontSynth::free_settings(fluid_settings_t* settings) { delete_fluid_settings(settings); }
+void SoundFontSynth::free_synth(fluid_synth_t* synth) { delete_fluid_synth(synth); }
+
+Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const std::string& soundfont,
+                                                                          u32 sample_rate) {
+    static const bool quiet = (quieten_log(), true);
+    (void)quiet;
+    omp_set_num_threads(1); // else every thread that loads keeps helpers for ever
+    std::string error;
+    loading = &soundfont;
+    first_error = &error;
+    const auto done = std::unique_ptr<void, void (*)(void*)>(
+        &error, [](void*) { loading = nullptr, first_error = nullptr; });
+
+    std::unique_ptr<SoundFontSynth> self(new SoundFontSynth);
+    self->settings_.reset(new_fluid_settings());
+    auto* settings = self->settings_.get();
+    fluid_settings_setnum(settings, "synth.sample-rate", sample_rate);
+    fluid_settings_setnum(settings, "synth.gain", gain);
+    // The room for changes between two blocks of sound grows with this; what finds none is lost.
+    fluid_settings_setint(settings, "synth.polyphony", 4 * voices);
+    fluid_settings_setint(settings, "synth.threadsafe-api", 0);
+    fluid_settings_setint(settings, "synth.cpu-cores", 1);
+    self->synth_.reset(new_fluid_synth(settings));
+    auto* synth = self->synth_.get();
+    if (!synth) return fail("Synthesizer initialization error: " + error);
+    fluid_synth_set_polyphony(synth, voices);
+
+    auto* loader = new_fluid_defsfloader(settings);
+    fluid_sfloader_set_callbacks(loader, open_reader, read, seek, tell, close_reader);
+    fluid_synth_add_sfloader(synth, loader);
+    // Synthesisers share samples by name: each content needs its own.
+    const auto name = fmt::format("memory:{:016x}", std::hash<std::string>()(soundfont));
+    if (fluid_synth_sfload(synth, name.c_str(), 1) == FLUID_FAILED)
+        return fail("SoundFont parse error: " + error);
+
+    self->is_builtin_ =
+        std::string_view(soundfont).substr(0, 4096).find(bank::soundfont_marker) != std::string_view::npos;
+    self->volumes_.fill(127);
+    for (int channel = 0; channel < channels; ++channel) self->slow_decay(channel);
+    self->restore_volumes();
+    return self;
+}
+
+void SoundFontSynth::handle(const SynthCommand& command) {
+    const auto [kind, channel, number, value] = command;
+    if (channel >= channels) return;
+    auto* synth = synth_.get();
+    const int limited = std::clamp<int>(value, 0, 127);
+    switch (kind) {
+    case SynthCommand::Kind::note_on: fluid_synth_noteon(synth, channel, number, limited); break;
+    case SynthCommand::Kind::note_off: fluid_synth_noteoff(synth, channel, number); break;
+    case SynthCommand::Kind::control_change:
+        // Notes that only a pedal holds would sound for ever when the pedal is forgotten.
+        if (number == reset_controllers) raise_pedals(channel);
+        fluid_synth_cc(synth, channel, std::min<int>(number, 127), limited);
+        if (number == reset_controllers) slow_decay(channel);
+        break;
+    case SynthCommand::Kind::set_channel_gain:
+        volumes_[channel] = static_cast<u8>(limited);
+        fluid_synth_cc(synth, channel, volume, limited);
+        break;
+    case SynthCommand::Kind::program_change:
+        fluid_synth_program_change(synth, channel, std::min<int>(number, 127));
+        break;
+    case SynthCommand::Kind::pitch_bend:
+        fluid_synth_pitch_bend(synth, channel, std::clamp<int>(value, -8192, 8191) + 8192);
+        break;
+    case SynthCommand::Kind::all_notes_off:
+        for (int i = 0; i < channels; ++i) raise_pedals(i);
+        fluid_synth_all_notes_off(synth, -1);
+        restore_volumes();
+        break;
+    case SynthCommand::Kind::reset:
+        fluid_synth_system_reset(synth);
+        for (int i = 0; i < channels; ++i) slow_decay(i);
+        restore_volumes();
+        break;
+    }
+}
+
+void SoundFontSynth::render(f32* stereo, int frames) {
+    fluid_synth_write_float(synth_.get(), frames, stereo, 0, 2, stereo, 1, 2);
+}
+
+void SoundFontSynth::raise_pedals(int channel) {
+    fluid_synth_cc(synth_.get(), channel, sustain, 0);
+    fluid_synth_cc(synth_.get(), channel, sostenuto, 0);
+}
+
+void SoundFontSynth::restore_volumes() {
+    for (int channel = 0; channel < channels; ++channel)
+        fluid_synth_cc(synth_.get(), channel, volume, volumes_[static_cast<std::size_t>(channel)]);
+}
+
+void SoundFontSynth::slow_decay(int channel) {
+    if (is_builtin_) fluid_synth_set_gen(synth_.get(), channel, GEN_VOLENVDECAY, slower_decay);
+}
+
+} // namespace zorv
