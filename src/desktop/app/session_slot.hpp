@@ -1,0 +1,73 @@
+#pragma once
+// The practice session that is running: one at the most. The scheduler moves it on and handlers change it in
+// place; whoever does holds the slot's lock, for a moment only.
+
+#include "base/random.hpp"
+#include "curriculum/design.hpp"
+#include "desktop/api/telemetry.hpp"
+#include "engine/session.hpp"
+
+#include <chrono>
+#include <memory>
+#include <mutex>
+
+namespace zorv {
+
+class AppState;
+
+struct LiveSession {
+    /// Stands at its start, with its count-in, until `started` is set.
+    LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config,
+                std::vector<FreeRegion> free_regions = {});
+
+    /// The same piece anew from its start, with another configuration.
+    void rebuild(const SessionConfig& config);
+    /// Keeps what was graded since the last call for the interface to show.
+    void collect_flashes();
+
+    bool is_playing() const { return started && !paused; }
+    /// Whether played notes are graded.
+    bool listens() const { return !paused && !free_play && !session.finished(); }
+
+    std::string id = new_uuid();
+    std::string account_id;
+    std::string source_type, source_id;
+    InstrumentKind instrument{};
+    u8 tone_program{};                     ///< the sound of the player's part, whatever the score says
+    std::optional<u64> variant;            ///< the set of a designed lesson
+    std::optional<WaitPolicy> wait_policy; ///< of a designed lesson
+    std::vector<FreeRegion> free_regions;  ///< bars to play anything in: they survive every rebuild
+    bool free_play{};                      ///< played along with or listened to, never graded
+    bool ranked{};
+
+    PracticeSession session;
+    bool started{}, paused{};
+    bool used_sustain_pedal{};
+    std::vector<NoteFlash> flashes; ///< the last 12, oldest first
+    std::chrono::steady_clock::time_point opened_at = std::chrono::steady_clock::now();
+};
+
+class SessionSlot {
+public:
+    /// Calls `use(LiveSession*)`, with null when nobody practises. It must not wait for the store or a
+    /// device.
+    template <class F> auto with(F use) {
+        std::lock_guard lock(mutex_);
+        return use(live_.get());
+    }
+
+private:
+    std::mutex mutex_;
+    std::unique_ptr<LiveSession> live_;
+
+    friend std::unique_ptr<LiveSession> replace_session(AppState&, std::unique_ptr<LiveSession>);
+};
+
+/// Puts a session, or none, in the place of the running one, which falls silent, forgets the keys held down
+/// and is returned. The new one has the player's sound. This is the only way in and out of the slot.
+std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next);
+
+/// Sounds what a session hands out, on the synthesiser and on the MIDI output. Call it with the slot's lock.
+void sound(AppState& state, const LiveSession& live, const SessionEvents& events);
+
+} // namespace zorv
