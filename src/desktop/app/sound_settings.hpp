@@ -1,0 +1,15 @@
+#pragma once
+// The one place where an account's settings become sound: volumes, voices, latency and devices.
+
+#include <string>
+
+namespace zorv {
+
+class AppState;
+
+/// Makes the running program sound and listen as this account wishes. Whoever changes the active account or
+/// its settings calls it. It waits for devices, a few seconds at the most; what fails is logged and leaves
+/// the former device in place.
+void apply_account_settings(AppState& state, const std::string& account_id);
+
+} // namespace zorv
