@@ -64,7 +64,13 @@ int run(const Options& options) {
         return 1;
     }
 
-    AppState state(paths, options.server_only ? "server" : "desktop");
+    auto contents = open_contents(paths);
+    if (!contents) {
+        log::error(log_target, "Failed to initialize Quillomere application state: {}", contents.error());
+        return 1;
+    }
+
+    AppState state(paths, options.server_only ? "server" : "desktop", std::move(*contents));
     Server server({all_routes(state), interface_folder}, state.telemetry);
     const auto port = listen(server, options);
     if (!port) return 1;

@@ -53,6 +53,10 @@ void add_health_routes(Router& router, AppState& state) {
         HealthDto health;
         health.mode = state.mode;
         health.data_root = lossy_utf8(state.paths.data_root.string());
+        health.piano_lessons_count = state.courses.lesson_count(InstrumentKind::Piano);
+        health.guitar_lessons_count = state.courses.lesson_count(InstrumentKind::Guitar);
+        health.bass_lessons_count = state.courses.lesson_count(InstrumentKind::Bass);
+        health.bundled_songs_count = state.shelf.entries().size();
         return health;
     };
     router.get("/api/health", health);

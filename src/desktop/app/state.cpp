@@ -2,9 +2,13 @@
 
 namespace zorv {
 
-AppState::AppState(DataPaths paths, std::string mode)
-    : paths(std::move(paths)), mode(std::move(mode)),
-      telemetry([this] { return json::compact(telemetry_frame()); }) {}
+AppState::AppState(DataPaths paths, std::string mode, Contents contents)
+    : paths(std::move(paths)), mode(std::move(mode)), store(*contents.store),
+      courses(std::move(contents.courses)), shelf(std::move(contents.shelf)),
+      telemetry([this] { return json::compact(telemetry_frame()); }), store_(std::move(contents.store)) {
+    const auto accounts = store.list_accounts();
+    if (accounts && !accounts->empty()) active_account.select(accounts->front().id);
+}
 
 f64 AppState::clock_ms() const {
     return std::chrono::duration<f64, std::milli>(std::chrono::steady_clock::now() - start_).count();

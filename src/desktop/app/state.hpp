@@ -2,9 +2,9 @@
 // What all threads and handlers of the running program share. main owns it; everybody else borrows it and has
 // ended before it goes.
 
-#include "db/error.hpp"
 #include "desktop/api/telemetry.hpp"
-#include "desktop/app/paths.hpp"
+#include "desktop/app/active_account.hpp"
+#include "desktop/app/contents.hpp"
 #include "desktop/http/telemetry_feed.hpp"
 
 #include <atomic>
@@ -19,10 +19,14 @@ namespace zorv {
 class AppState {
 public:
     /// `mode` is "desktop" or "server".
-    AppState(DataPaths paths, std::string mode);
+    AppState(DataPaths paths, std::string mode, Contents contents);
 
     const DataPaths paths;
     const std::string mode;
+    Repository& store;
+    const Courses courses;
+    const SongShelf shelf;
+    ActiveAccount active_account;
     TelemetryFeed telemetry;
 
     /// The time that sessions run by.
@@ -36,6 +40,7 @@ public:
     void on_shut_down(std::function<void()> call);
 
 private:
+    const std::unique_ptr<Repository> store_;
     const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
     std::atomic<bool> stopping_ = false;
     std::mutex mutex_; // guards the next line

@@ -1,0 +1,20 @@
+#pragma once
+// What the program works with: the accounts, the courses and the song library, all from its data folder.
+
+#include "curriculum/song_shelf.hpp"
+#include "db/repository.hpp"
+#include "desktop/app/courses.hpp"
+#include "desktop/app/paths.hpp"
+
+namespace zorv {
+
+struct Contents {
+    std::unique_ptr<Repository> store;
+    Courses courses;
+    SongShelf shelf;
+};
+
+/// Creates or renews whatever is missing or outdated. The error is for the log.
+Result<Contents, std::string> open_contents(const DataPaths& paths);
+
+} // namespace zorv

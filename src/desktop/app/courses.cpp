@@ -1,0 +1,36 @@
+#include "desktop/app/courses.hpp"
+
+#include "base/json/json.hpp"
+#include "curriculum/course.hpp"
+#include "curriculum/trail.hpp"
+
+namespace zorv {
+
+Courses::Courses(std::array<CourseManifest, all_instruments.size()> courses) : courses_(std::move(courses)) {
+    for (const InstrumentKind instrument : all_instruments)
+        texts_[index(instrument)] = json::compact((*this)[instrument]);
+}
+
+Result<Courses, CurriculumError> Courses::load(const Path& data_dir) {
+    std::array<CourseManifest, all_instruments.size()> courses;
+    for (const InstrumentKind instrument : all_instruments)
+        courses[index(instrument)] = order_units_by_trail(TRY(load_course(data_dir, instrument)));
+    return Courses(std::move(courses));
+}
+
+std::size_t Courses::lesson_count(InstrumentKind instrument) const {
+    std::size_t count = 0;
+    for (const UnitDef& unit : (*this)[instrument].units) count += unit.lessons.size();
+    return count;
+}
+
+const LessonDef* Courses::find_lesson(std::string_view id,
+                                      std::span<const InstrumentKind> instruments) const {
+    for (const InstrumentKind instrument : instruments)
+        for (const UnitDef& unit : (*this)[instrument].units)
+            for (const LessonDef& lesson : unit.lessons)
+                if (lesson.id == id) return &lesson;
+    return nullptr;
+}
+
+} // namespace zorv
