@@ -41,7 +41,8 @@ std::string stamp(const Path& project, std::string_view folder) {
 
 int main(int, char** argv) {
     const Path project = std::filesystem::absolute(argv[1]);
-    const Paths files = files_below(project, "content");
+    Paths files = files_below(project, "content");
+    std::erase_if(files, [](const std::string& path) { return path.ends_with(".md"); });
 
     std::string assembly, symbols, table;
     for (std::size_t i = 0; i < files.size(); ++i) {

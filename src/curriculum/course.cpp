@@ -31,7 +31,7 @@ Result<UnitFiles, CurriculumError> compile_files(const embedded::File& source) {
             const SongScore& score = unit.scores[lesson][set];
             const design::Variant& variant = unit.def.lessons[lesson].design->variants[set];
             auto midi = write_midi_bytes(score);
-            if (!midi) return fail(CurriculumError{CurriculumError::Kind::Score, midi.error().text()});
+            if (!midi) return fail(score_error(midi.error()));
             files.push_back({variant.score_rel_path, json::compact(score)});
             files.push_back({variant.midi_rel_path, std::move(*midi)});
         }

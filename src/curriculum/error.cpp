@@ -18,5 +18,6 @@ std::string CurriculumError::message() const {
 
 CurriculumError io_error(std::error_code error) { return {CurriculumError::Kind::Io, error.message()}; }
 CurriculumError json_error(const json::Error& error) { return {CurriculumError::Kind::Json, error.text()}; }
+CurriculumError score_error(const ScoreError& error) { return {CurriculumError::Kind::Score, error.text()}; }
 
 } // namespace zorv

@@ -29,5 +29,6 @@ struct CurriculumError {
 
 CurriculumError io_error(std::error_code error);
 CurriculumError json_error(const json::Error& error);
+CurriculumError score_error(const ScoreError& error);
 
 } // namespace zorv

@@ -75,7 +75,7 @@ Parsed<> read_hand(std::string_view value, PlayingState& playing) {
     return {};
 }
 
-std::optional<u8> fret_of(char32_t c) {
+std::optional<u8> fret_of(char c) {
     if (c >= '0' && c <= '9') return static_cast<u8>(c - '0');
     if (c >= 'a' && c <= 'l') return static_cast<u8>(c - 'a' + 10);
     if (c >= 'A' && c <= 'L') return static_cast<u8>(c - 'A' + 10);
@@ -229,7 +229,7 @@ Parsed<std::optional<Recall>> read_recall(const LessonSrc& lesson) {
 }
 
 /// The number of the course unit decides how long a lesson counts in when it does not say so.
-Parsed<u8> read_count_in(const LessonSrc& lesson, bool is_song) {
+Parsed<u8> usual_count_in(const LessonSrc& lesson, bool is_song) {
     u32 unit = 0;
     if (is_song) {
         const auto level = read_number<u32>(lesson.field("level"));
@@ -281,7 +281,7 @@ Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing)
         if (!pitch_class) return refuse("bad note name '{}'", name);
         lesson.free_pcs.push_back(*pitch_class);
     }
-    const u8 usual_count_in = TRY(read_count_in(lesson, is_song));
+    const u8 count_in = TRY(usual_count_in(lesson, is_song));
     lesson.skills_new = skills(lesson.field("new"));
     lesson.skills_review = skills(lesson.field("review"));
 
@@ -306,7 +306,7 @@ Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing)
     if (!density || *density > 5) return refuse("expected: band <style> <density 0-5>");
     lesson.band = band->before;
     lesson.density = *density;
-    lesson.count_in = saturate<u8>(TRY(number<f64>(lesson, "count", usual_count_in)));
+    lesson.count_in = saturate<u8>(TRY(number<f64>(lesson, "count", count_in)));
     if (const auto spec = split_once(lesson.field("spec"), '|'))
         for (const std::string_view name : split_trimmed(spec->before, ','))
             lesson.deviates.emplace_back(name);

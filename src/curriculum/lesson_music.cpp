@@ -54,7 +54,7 @@ template <class T> std::optional<T> number_within(std::string_view text, T low, 
 std::optional<Section::Echo> read_echo(std::string_view value, InstrumentKind instrument) {
     const std::string_view usual = instrument == InstrumentKind::Piano ? "rh" : "gtr";
     const SplitText parts = split_once(value, ':').value_or(SplitText{value, usual});
-    const auto bars = number_within<std::size_t>(parts.before, 1, ~std::size_t{0} / 2);
+    const auto bars = number_within<std::size_t>(parts.before, 1, most_bars);
     if (!bars) return {};
     return Section::Echo{*bars, std::string(voice_name(instrument, parts.after))};
 }

@@ -52,7 +52,7 @@ Result<void, CurriculumError> write_library(const Path& data_dir, std::vector<So
         files[3 * i + 2] = {*entry.base.musicxml_rel_path, write_musicxml_str(score)};
     });
     for (const auto& bytes : midi)
-        if (!bytes) return fail(CurriculumError{CurriculumError::Kind::Score, bytes.error().text()});
+        if (!bytes) return fail(score_error(bytes.error()));
 
     SongManifest manifest{"quillomere.library/8", 8, {}};
     std::set<std::string> ids;

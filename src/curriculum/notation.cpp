@@ -40,8 +40,8 @@ constexpr ChordKind chord_kinds[] = {
     {"m9",    PlanQuality::Minor7,          tones({0, 2, 3, 7, 10})},
 };
 
-struct Tone { std::string_view id; u8 program; };
-constexpr Tone known_tones[] = {
+struct KnownTone { std::string_view id; u8 program; };
+constexpr KnownTone known_tones[] = {
     {"grand", 0},      {"bright", 1},    {"felt", 2},         {"honky", 3},    {"ep", 4},         {"glass", 5},
     {"harp", 6},       {"clav", 7},      {"celesta", 8},      {"musicbox", 10}, {"vibes", 11},    {"marimba", 12},
     {"org", 16},       {"rotary", 17},   {"church", 19},      {"reed", 20},    {"harmonica", 22}, {"nylon", 24},
@@ -318,7 +318,7 @@ std::optional<BarSpan> parse_span(std::string_view text) {
 }
 
 std::optional<u8> tone_program(std::string_view tone) {
-    const auto known = std::ranges::find(known_tones, tone, &Tone::id);
+    const auto known = std::ranges::find(known_tones, tone, &KnownTone::id);
     if (known != std::end(known_tones)) return known->program;
     const auto program = read_number<u8>(tone);
     return program && *program < 128 ? program : std::nullopt;
