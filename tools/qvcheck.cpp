@@ -67,18 +67,18 @@ private:
         for (std::size_t set = 0; set < compiled->scores.size(); ++set) {
             const std::string name = set == 0 ? lesson.id : fmt::format("{}_s{}", lesson.id, set + 1);
             const design::Variant& variant = compiled->def.design->variants[set];
-            show(lesson, name, compiled->scores[set], variant);
+            show(place, lesson, name, compiled->scores[set], variant);
             try_out(place, name, compiled->scores[set], variant);
         }
         for (const ContentFault& fault : check_lesson(unit, lesson, *compiled))
             complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
-        compare_tune(place, lesson.id, tune_facts(compiled->scores[0], compiled->def.design->variants[0]));
         compare_texts(unit, lesson);
     }
 
-    void show(const LessonSrc& lesson, std::string_view name, const SongScore& score,
-              const design::Variant& set) {
+    void show(const std::string& place, const LessonSrc& lesson, std::string_view name,
+              const SongScore& score, const design::Variant& set) {
         const TuneFacts facts = tune_facts(score, set);
+        const std::string like = name == lesson.id ? likeness(place, lesson.id, facts) : "";
         const auto seconds = static_cast<int>(score.duration_ms / 1000);
         const std::string range = facts.notes == 0 ? "-"
                                                    : fmt::format("{}-{}", midi_note_name(facts.lowest),
@@ -87,7 +87,7 @@ private:
                    lesson.field("activity"), facts.bars, fmt::format("{}:{:02}", seconds / 60, seconds % 60),
                    facts.notes, range,
                    facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats,
-                   facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title);
+                   facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title + like);
         if (midi_folder_) write_midi(name, score, set);
     }
 
@@ -134,12 +134,17 @@ private:
             complain(fmt::format("{}: {}", path.string(), written.error().message()));
     }
 
-    void compare_tune(const std::string& place, const std::string& id, const TuneFacts& facts) {
-        if (facts.notes == 0) return;
-        const auto [other, is_new] = tunes_.try_emplace(facts.rhythm + facts.contour, id);
-        if (!is_new)
+    /// What the tune shares with one before it. To share both is a fault.
+    std::string likeness(const std::string& place, const std::string& id, const TuneFacts& facts) {
+        if (facts.notes == 0) return {};
+        const auto [tune, is_new_tune] = tunes_.try_emplace(facts.rhythm + facts.contour, id);
+        if (!is_new_tune)
             complain(
-                fmt::format("{}: {} begins with the rhythm and the contour of {}", place, id, other->second));
+                fmt::format("{}: {} begins with the rhythm and the contour of {}", place, id, tune->second));
+        const auto [rhythm, is_new_rhythm] = rhythms_.try_emplace(facts.rhythm, id);
+        const auto [contour, is_new_contour] = contours_.try_emplace(facts.contour, id);
+        return (is_new_rhythm ? "" : fmt::format(", rhythm of {}", rhythm->second)) +
+               (is_new_contour ? "" : fmt::format(", contour of {}", contour->second));
     }
 
     void compare_texts(const UnitSrc& unit, const LessonSrc& lesson) {
@@ -162,7 +167,7 @@ private:
     }
 
     std::optional<Path> midi_folder_;
-    std::map<std::string, std::string> ids_, tunes_, texts_;
+    std::map<std::string, std::string> ids_, tunes_, rhythms_, contours_, texts_;
     bool good_ = true;
 };
 
