@@ -67,15 +67,31 @@ template <class T> std::string outcome(std::string_view text) {
     return result ? json::compact(*result) : result.error().text();
 }
 
+const std::string everything =
+    R"({"tick":480,"root":7,"quality":"minor","symbol":"Gm","chords":[{"tick":0,"root":0,)"
+    R"("quality":"major","bass":4,"symbol":"C/E"}],"frets":[[4,3]],"loop":[0.0,1.5],)"
+    R"("overrides":{"2":"major","10":"minor"},"price":null,)"
+    R"("opponent":{"kind":"relative","offset":-200.0},"swing":0.66,"extra":{"a":[-1,null]}})";
+
 TEST(Json, WritesAndReadsEveryKindOfField) {
-    const std::string text =
-        R"({"tick":480,"root":7,"quality":"minor","symbol":"Gm","chords":[{"tick":0,"root":0,)"
-        R"("quality":"major","bass":4,"symbol":"C/E"}],"frets":[[4,3]],"loop":[0.0,1.5],)"
-        R"("overrides":{"2":"major","10":"minor"},"price":null,)"
-        R"("opponent":{"kind":"relative","offset":-200.0},"swing":0.66,"extra":{"a":[-1,null]}})";
-    EXPECT_EQ(outcome<Everything>(text), text);
-    EXPECT_EQ(json::compact(*json::from_value<Everything>(json::to_value(*json::parse<Everything>(text)))),
-              text);
+    EXPECT_EQ(outcome<Everything>(everything), everything);
+    const json::Value value = json::to_value(*json::parse<Everything>(everything));
+    EXPECT_EQ(json::compact(*json::from_value<Everything>(value)), everything);
+}
+
+TEST(Json, SurvivesDamagedText) {
+    for (std::size_t place = 0; place < everything.size(); ++place) {
+        EXPECT_FALSE(json::parse<Everything>(everything.substr(0, place)));
+        for (const char damage : std::string_view("\"\\{}[],:-.e0\xC3\0", 14)) {
+            std::string text = everything;
+            text[place] = damage;
+            const auto result = json::parse<Everything>(text);
+            if (result)
+                EXPECT_TRUE(json::parse<Everything>(json::pretty(*result))) << text;
+            else
+                EXPECT_GT(result.error().line, 0) << text;
+        }
+    }
 }
 
 TEST(Json, ReadsWhatTheRulesAllow) {
@@ -178,6 +194,9 @@ TEST(Json, RefusesWithReasonAndPlace) {
          "invalid type: null, expected f64 at line 1 column 37"},
         // keys among those of another record
         {outcome<Everything>, R"({"root":300})", "missing field `chords` at line 1 column 12"},
+        {outcome<std::vector<Everything>>,
+         R"([{"chords":[],"frets":[],"loop":[0,0],"overrides":{},"opponent":["matched"]} ,1])",
+         "missing field `tick` at line 1 column 76"},
         {outcome<Everything>, "[]", "invalid type: sequence, expected struct Everything at line 1 column 0"},
         // counts and indices
         {outcome<Config>, R"({"track_idx":-1})",

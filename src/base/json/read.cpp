@@ -20,17 +20,19 @@ std::string count_elements(std::size_t count) {
     return fmt::format("{} element{}", count, count == 1 ? "" : "s");
 }
 
+/// Most objects keep the order of the fields: the search begins with the expected one.
+std::size_t find_field(std::span<const Field> fields, std::string_view key, std::size_t expected) {
+    const auto is_key = [key](const Field& field) { return field.key == key && !field.is(flags::Flat); };
+    if (expected < fields.size() && is_key(fields[expected])) return expected;
+    return std::find_if(fields.begin(), fields.end(), is_key) - fields.begin();
+}
+
 } // namespace
 
 bool Reader::wrong_type(std::string_view expected) {
-    Value found;
     const char c = next();
-    if (c == '[')
-        found = Array{};
-    else if (c == '{')
-        found = Object{};
-    else if (!value(found))
-        return false;
+    Value found = c == '[' ? Value(Array{}) : Value(Object{});
+    if (c != '[' && c != '{' && !value(found)) return false;
     return refuse_data(fmt::format("invalid type: {}, expected {}", describe(found), expected));
 }
 
@@ -210,18 +212,15 @@ bool Reader::field(const Field& field, void* record) {
 bool Reader::members(const Record& record, void* out) {
     const auto& fields = record.fields;
     const char* start = at_;
-    u64 seen = 0;             // a bit for each field
-    std::size_t expected = 0; // most objects keep the order of the fields
+    u64 seen = 0; // a bit for each field
+    std::size_t i = 0;
     if (!open()) return false;
-    for (std::string_view key; more_keys(key);) {
-        const auto is_key = [&](const Field& field) { return field.key == key && !field.is(flags::Flat); };
-        std::size_t i = expected;
-        if (i >= fields.size() || !is_key(fields[i]))
-            i = std::find_if(fields.begin(), fields.end(), is_key) - fields.begin();
+    for (std::string_view key; more_keys(key); ++i) {
+        i = find_field(fields, key, i);
         if (i == fields.size()) {
-            const std::string name(key);
-            Step step(*this, name);
-            // It may be a key of a flat record.
+            const std::string unknown(key);
+            Step step(*this, unknown);
+            // Flat records may know the key. Their turn comes when this one is complete.
             if (!colon() || !(record.has_flat ? scan_any() : skip())) return false;
             continue;
         }
@@ -230,17 +229,16 @@ bool Reader::members(const Record& record, void* out) {
             return refuse_data(fmt::format("duplicate field `{}`", key));
         }
         seen |= u64{1} << i;
-        expected = i + 1;
-        Step step(*this, key = fields[i].key);
+        Step step(*this, fields[i].key);
         if (!colon() || !field(fields[i], out)) return stopped('}');
     }
     if (failed_) return false;
 
-    for (std::size_t i = 0; i < fields.size(); ++i)
+    for (i = 0; i < fields.size(); ++i)
         if (!(seen >> i & 1) && !fields[i].type->is_optional && !fields[i].is(flags::Dflt | flags::Flat))
             return refuse_data(fmt::format("missing field `{}`", fields[i].key));
     for (const Field& flat : fields)
-        if (flat.is(flags::Flat) && !again(start, [&] { return field(flat, out); })) return false;
+        if (flat.is(flags::Flat) && !again(start, [&] { return field(flat, out); })) return place_here();
     return true;
 }
 

@@ -76,17 +76,20 @@ bool Scanner::refuse_last(std::string_view message) { return fail(true, std::str
 
 bool Scanner::refuse_data(std::string message) { return fail(false, std::move(message), at_); }
 
-bool Scanner::stopped(char closing) {
-    if (error_.line != 0 || source_ != Source::text) return false;
-    const char c = next();
-    if (c == closing || (c == ',' && closing == ']')) ++at_;
-    if (c == ',') next();
-    place_error(at_);
+bool Scanner::place_here() {
+    if (error_.line == 0 && source_ == Source::text) place_error(at_);
     return false;
 }
 
+bool Scanner::stopped(char closing) {
+    const char c = next();
+    if (c == closing || (c == ',' && closing == ']')) ++at_;
+    if (c == ',') next();
+    return place_here();
+}
+
 Error Scanner::take_error() {
-    if (error_.line == 0 && source_ == Source::text) place_error(at_);
+    place_here();
     return std::move(error_);
 }
 

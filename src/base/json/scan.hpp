@@ -93,7 +93,8 @@ protected:
     bool refuse_last(std::string_view message);
     /// It is JSON up to here, but not what the type needs.
     bool refuse_data(std::string message);
-    /// An error in held values takes the place where the list or object around them stops.
+    /// An error in held values has no place yet. It takes this one, or that where a list or object stops.
+    bool place_here();
     bool stopped(char closing);
 
     const char *begin_, *at_, *end_;
