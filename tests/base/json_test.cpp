@@ -224,7 +224,9 @@ TEST(Json, TellsBodiesApartBySyntaxAndPath) {
          "setup.mode: unknown variant `x`, expected one of `major`, `minor`, `half_diminished` at line 1 "
          "column 29",
          false},
-        {R"({"id":"a","setup":{"mode":5}})", "setup.mode: expected value at line 1 column 27", true},
+        {R"({"id":"a","setup":{"mode":5}})",
+         "setup.mode: invalid type: integer `5`, expected string or map at line 1 column 27", false},
+        {R"({"id":"a","setup":{"mode":?}})", "setup.mode: expected value at line 1 column 27", true},
         {R"({"id":"a","setup":{"mode":"major","drop_outs":[[1,2],{"start_bar":"1"}]}})",
          "setup.drop_outs[1].start_bar: invalid type: string \"1\", expected u32 at line 1 column 69", false},
         {R"({"id":"a","setup":{"mode":"major","opponent":{"kind":"relative","offset":""}}})",
@@ -234,7 +236,7 @@ TEST(Json, TellsBodiesApartBySyntaxAndPath) {
         {R"(["a",["major"]] x)", "trailing characters at line 1 column 17", true},
     };
     for (const Case& each : cases) {
-        const auto result = json::parse<Request>(each.text);
+        const auto result = json::parse<Request>(each.text, json::Source::body);
         ASSERT_FALSE(result) << each.text;
         EXPECT_EQ(result.error().text_with_path(), each.error);
         EXPECT_EQ(result.error().is_syntax, each.is_syntax) << each.text;

@@ -108,7 +108,7 @@ bool Reader::name(std::span<const std::string_view> names, std::size_t& index) {
     if (c == '"') return scan_text(name) && find_name(names, name, index);
     if (c != '{')
         return source_ == Source::text ? refuse_next("expected value") : wrong_type("string or map");
-    if (source_ != Source::text) {
+    if (!is_outside_text()) {
         std::size_t size = 0;
         again(at_, [&] {
             for (open(); more_keys(name); ++size) colon(), scan_any();
@@ -162,7 +162,7 @@ bool Reader::tuple(std::size_t size, ReadElement read, void* out) {
 bool Reader::close_list(std::size_t size) {
     const char c = next();
     if (c == ']') return !more(']');
-    if (source_ == Source::text) {
+    if (is_outside_text()) {
         if (c != ',') return refuse_next("trailing characters", "EOF while parsing a list");
         ++at_;
         return refuse_next(next() == ']' ? "trailing comma" : "trailing characters", "trailing characters");

@@ -45,7 +45,7 @@ std::string Error::text_with_path() const {
 // What is held counts as one with the value around it.
 Scanner::Step::Step(Scanner& scanner, std::string_view key, std::size_t index)
     : scanner(scanner), outer(scanner.path_), key(key), index(index) {
-    if (scanner.source_ == Source::text) scanner.path_ = this;
+    if (scanner.is_outside_text()) scanner.path_ = this;
 }
 
 std::string Scanner::Step::text() const {
@@ -57,7 +57,7 @@ std::string Scanner::Step::text() const {
 bool Scanner::fail(bool is_syntax, std::string message, const char* place) {
     failed_ = true;
     error_ = {.message = std::move(message), .path = path_ ? path_->text() : "", .is_syntax = is_syntax};
-    if (source_ == Source::text) place_error(place);
+    if (is_outside_text()) place_error(place);
     return false;
 }
 
@@ -77,7 +77,7 @@ bool Scanner::refuse_last(std::string_view message) { return fail(true, std::str
 bool Scanner::refuse_data(std::string message) { return fail(false, std::move(message), at_); }
 
 bool Scanner::place_here() {
-    if (error_.line == 0 && source_ == Source::text) place_error(at_);
+    if (error_.line == 0 && is_outside_text()) place_error(at_);
     return false;
 }
 
@@ -104,7 +104,7 @@ bool Scanner::end() {
 }
 
 bool Scanner::open() {
-    if (depth_ == max_depth && source_ == Source::text && !is_lenient_)
+    if (depth_ == max_depth && is_outside_text() && !is_lenient_)
         return refuse_next("recursion limit exceeded");
     ++depth_;
     ++at_;
@@ -228,7 +228,7 @@ bool Scanner::scan_text(std::string_view& out) {
         run = at_;
     }
     const std::string_view raw(start, at_ - 1);
-    if (all_bits >= 0x80 && source_ == Source::text && !is_lenient_ && !is_utf8(raw)) {
+    if (all_bits >= 0x80 && is_outside_text() && !is_lenient_ && !is_utf8(raw)) {
         const std::string mended = lossy_utf8(raw);
         at_ = std::mismatch(raw.begin(), raw.end(), mended.begin(), mended.end()).first + 1;
         return refuse_last("invalid unicode code point");

@@ -27,6 +27,7 @@ struct Error {
 
 enum class Source : u8 {
     text,
+    body,  // text of a request: a value that is no name is called bad data, not bad JSON
     value, // text that was written from a value in memory: without places, limits and checks of its
            // characters
     held,  // a part of either that is read again, after it was found to be good JSON
@@ -96,6 +97,8 @@ protected:
     /// An error in held values has no place yet. It takes this one, or that where a list or object stops.
     bool place_here();
     bool stopped(char closing);
+
+    bool is_outside_text() const { return source_ <= Source::body; }
 
     const char *begin_, *at_, *end_;
     Source source_;

@@ -115,7 +115,7 @@ template <class Input, class Handler> Router::Answer Router::answering(Handler h
             return query ? respond(handler(request, std::move(*query))) : refuse_query(query.error());
         } else {
             if (auto refusal = refuse_body(request)) return *refusal;
-            auto body = json::parse<Input>(request.body);
+            auto body = json::parse<Input>(request.body, json::Source::body);
             return body ? respond(handler(request, std::move(*body))) : refuse_json(body.error());
         }
     };
