@@ -1,5 +1,7 @@
 #include "db/database.hpp"
 
+#include "db/migrations.hpp"
+
 #include <algorithm>
 #include <fmt/format.h>
 #include <sqlite3.h>
@@ -102,8 +104,13 @@ Connection::Connection(const std::filesystem::path& file) {
         name.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
     handle_.reset(handle);
     if (result != SQLITE_OK) throw_last_error(handle);
-    // Others may read or back up the file while we write, and may hold us up for a moment.
-    script("PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON;");
+    // Others may read or back up the file while we write, and may hold us up for a moment. What was committed
+    // outlives this process; a power cut may cost the last seconds, but never the file.
+    script("PRAGMA busy_timeout = 5000;"
+           "PRAGMA journal_mode = WAL;"
+           "PRAGMA synchronous = NORMAL;"
+           "PRAGMA cache_size = -32000;" // kB: room for one account's history
+           "PRAGMA foreign_keys = ON;");
 }
 
 void Connection::script(const char* sql) {
@@ -125,17 +132,22 @@ i64 Connection::changes() const { return sqlite3_changes64(handle_.get()); }
 
 bool Connection::in_transaction() const { return sqlite3_get_autocommit(handle_.get()) == 0; }
 
-Transaction::Transaction(Connection& connection) : connection_(connection) {
-    // Takes the write lock at once: what is read from here on can't be changed by another process.
-    connection_.script("BEGIN IMMEDIATE");
+Transaction::Transaction(Connection& connection, Kind kind) : connection_(connection) {
+    // A writer is alone from its first look on: nothing that it has checked can change before it writes.
+    connection_.execute(kind == Kind::Write ? "BEGIN IMMEDIATE" : "BEGIN");
 }
 
 Transaction::~Transaction() {
     try {
-        if (connection_.in_transaction()) connection_.script("ROLLBACK");
+        if (connection_.in_transaction()) connection_.execute("ROLLBACK");
     } catch (const DbError&) {
         // The failure that led here is the one to report.
     }
+}
+
+Database::Database(const std::filesystem::path& file)
+    : writing_{{}, Connection(file)}, reading_{{}, Connection(file)} {
+    migrate(writing_.connection);
 }
 
 } // namespace zorv

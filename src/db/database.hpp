@@ -1,5 +1,5 @@
 #pragma once
-// SQLite as the store uses it: prepared statements, typed values in and out, transactions, one lock.
+// SQLite as the store uses it: prepared statements, typed values in and out, transactions.
 //
 // Within this package a failure is thrown as a DbError, so that the rules read as what they are.
 // Database::read and Database::write turn it into a result: nothing leaves the package by exception.
@@ -63,15 +63,14 @@ public:
         if (is_null(column)) return value.reset();
         read(column, value.emplace());
     }
-    template <class Row> Row row() {
-        Row row{};
+    /// A record, a tuple or a single value.
+    template <class Row> void read_row(Row& row) {
         if constexpr (Record<Row>)
             read_all(Table<Row>::fields(row));
         else if constexpr (requires { std::tuple_size<Row>::value; })
             std::apply([&](auto&... fields) { read_all(std::tie(fields...)); }, row);
         else
             read(0, row);
-        return row;
     }
 
 private:
@@ -112,7 +111,7 @@ private:
     sqlite3_stmt* statement_;
 };
 
-/// The one connection to the file. Whoever holds a reference to it holds the lock.
+/// A connection to the file, for one thread at a time. Whoever is given one has it alone.
 class Connection {
 public:
     explicit Connection(const std::filesystem::path& file);
@@ -129,14 +128,15 @@ public:
     template <class Row, class... Values>
     std::optional<Row> find(std::string_view sql, const Values&... values) {
         Statement statement(prepare(sql), values...);
-        if (!statement.step()) return {};
-        return statement.row<Row>();
+        std::optional<Row> row;
+        if (statement.step()) statement.read_row(row.emplace());
+        return row;
     }
     template <class Row, class... Values>
     std::vector<Row> list(std::string_view sql, const Values&... values) {
         Statement statement(prepare(sql), values...);
         std::vector<Row> rows;
-        while (statement.step()) rows.push_back(statement.row<Row>());
+        while (statement.step()) statement.read_row(rows.emplace_back());
         return rows;
     }
     template <class... Values> bool exists(std::string_view sql, const Values&... values) {
@@ -163,53 +163,52 @@ private:
 /// Undone at its end unless committed.
 class Transaction {
 public:
-    explicit Transaction(Connection& connection);
+    enum class Kind : u8 { Read, Write };
+    explicit Transaction(Connection& connection, Kind kind = Kind::Write);
     ~Transaction();
     Transaction(const Transaction&) = delete;
     Transaction& operator=(const Transaction&) = delete;
-    void commit() { connection_.script("COMMIT"); }
+    void commit() { connection_.execute("COMMIT"); }
 
 private:
     Connection& connection_;
 };
 
+/// The file, up to date. Reading goes on while something is written, and sees what was there before.
 class Database {
 public:
-    explicit Database(const std::filesystem::path& file) : connection_(file) {}
+    explicit Database(const std::filesystem::path& file);
 
-    /// Runs `work(connection)` with the lock held.
-    template <class Work> auto read(Work&& work) -> DbResult<std::invoke_result_t<Work, Connection&>> {
-        std::lock_guard hold(mutex_);
+    template <class Work> auto read(Work&& work) { return run(reading_, Transaction::Kind::Read, work); }
+    /// All of the work is stored, or nothing.
+    template <class Work> auto write(Work&& work) { return run(writing_, Transaction::Kind::Write, work); }
+
+private:
+    struct Lane {
+        std::mutex mutex;
+        Connection connection;
+    };
+
+    template <class Work, class Value = std::invoke_result_t<Work&, Connection&>>
+    static DbResult<Value> run(Lane& lane, Transaction::Kind kind, Work& work) {
+        std::lock_guard hold(lane.mutex);
         try {
-            if constexpr (std::is_void_v<std::invoke_result_t<Work, Connection&>>) {
-                work(connection_);
+            Transaction transaction(lane.connection, kind);
+            if constexpr (std::is_void_v<Value>) {
+                work(lane.connection);
+                transaction.commit();
                 return {};
             } else {
-                return work(connection_);
+                Value value = work(lane.connection);
+                transaction.commit();
+                return value;
             }
         } catch (DbError& error) {
             return fail(std::move(error));
         }
     }
 
-    /// The same as one transaction: all of it or nothing.
-    template <class Work> auto write(Work&& work) {
-        return read([&](Connection& connection) {
-            Transaction transaction(connection);
-            if constexpr (std::is_void_v<std::invoke_result_t<Work, Connection&>>) {
-                work(connection);
-                transaction.commit();
-            } else {
-                auto result = work(connection);
-                transaction.commit();
-                return result;
-            }
-        });
-    }
-
-private:
-    std::mutex mutex_;
-    Connection connection_;
+    Lane writing_, reading_;
 };
 
 } // namespace zorv

@@ -81,15 +81,7 @@ DbResult<void> Repository::seed_songs(const std::vector<LibrarySong>& songs) {
             if (is_blank(song.id)) throw blank_id();
             song.owner_account_id.reset();
             song.updated_at = now();
-            // Not replaced as a whole: favourites refer to the row, and it keeps the time when it first came.
-            insert(
-                db, song,
-                "ON CONFLICT DO UPDATE SET owner_account_id = NULL, title = excluded.title, "
-                "composer = excluded.composer, instrument = excluded.instrument, "
-                "difficulty = excluded.difficulty, duration_secs = excluded.duration_secs, "
-                "bpm = excluded.bpm, source_format = excluded.source_format, file_path = excluded.file_path, "
-                "hand_config_json = excluded.hand_config_json, metadata_json = excluded.metadata_json, "
-                "updated_at = excluded.updated_at");
+            insert(db, song, overwrite<LibrarySong>() + ", created_at = created_at");
         }
     });
 }
@@ -156,7 +148,8 @@ DbResult<void> Repository::save_hand_config(std::string_view account_id, std::st
         const auto owner = owner_of(db, song_id);
         if (!owner) throw no_song(song_id);
         if (!*owner)
-            replace(db, HandConfig{std::string(account_id), std::string(song_id), config, now()});
+            insert(db, HandConfig{std::string(account_id), std::string(song_id), config, now()},
+                   overwrite<HandConfig>());
         else if (**owner == account_id)
             db.execute("UPDATE library_songs SET hand_config_json = ?1, updated_at = ?2 WHERE id = ?3",
                        config, now(), song_id);

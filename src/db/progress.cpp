@@ -31,7 +31,7 @@ void merge_lesson(Connection& db, std::string_view account_id, LessonProgress ro
         row.completed_at = earlier(row.completed_at, stored->completed_at);
     }
     row.status = row.completed ? "completed" : row.unlocked ? "unlocked" : "locked";
-    replace(db, row);
+    insert(db, row, overwrite<LessonProgress>());
 }
 
 DbResult<std::vector<LessonProgress>> Repository::list_lesson_progress(std::string_view account_id) {
@@ -77,15 +77,12 @@ DbResult<std::vector<PerformanceAttempt>> Repository::list_attempts(std::string_
                                                                     std::size_t limit) {
     return database_->read([&](Connection& db) {
         ensure_account(db, account_id);
-        const i64 rows = saturate<i64>(limit);
-        if (!source_id)
-            return db.list<PerformanceAttempt>(
-                select<PerformanceAttempt>("WHERE account_id = ?1 ORDER BY recorded_at DESC LIMIT ?2"),
-                account_id, rows);
+        // Sorted by the index alone, before the long rows are read.
         return db.list<PerformanceAttempt>(
-            select<PerformanceAttempt>(
-                "WHERE account_id = ?1 AND source_id = ?2 ORDER BY recorded_at DESC LIMIT ?3"),
-            account_id, *source_id, rows);
+            select<PerformanceAttempt>("WHERE rowid IN (SELECT rowid FROM performance_attempts WHERE "
+                                       "account_id = ?1 AND (?2 IS NULL OR source_id = ?2) "
+                                       "ORDER BY recorded_at DESC LIMIT ?3) ORDER BY recorded_at DESC"),
+            account_id, source_id, saturate<i64>(limit));
     });
 }
 

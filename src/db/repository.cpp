@@ -1,6 +1,5 @@
 #include "db/repository.hpp"
 
-#include "db/migrations.hpp"
 #include "db/rows.hpp"
 
 namespace zorv {
@@ -13,9 +12,7 @@ DbResult<std::unique_ptr<Repository>> Repository::open(const std::filesystem::pa
     if (file.has_parent_path()) std::filesystem::create_directories(file.parent_path(), error);
     if (error) return fail(DbError{.kind = DbError::Kind::Io, .text = error.message()});
     try {
-        auto database = std::make_unique<Database>(file);
-        TRY(database->read(migrate));
-        return std::unique_ptr<Repository>(new Repository(std::move(database)));
+        return std::unique_ptr<Repository>(new Repository(std::make_unique<Database>(file)));
     } catch (DbError& failed) {
         return fail(std::move(failed));
     }

@@ -10,7 +10,7 @@ namespace {
 void save(Connection& db, CompetitiveRating& rating) {
     ensure_account(db, rating.account_id);
     rating.updated_at = now();
-    replace(db, rating);
+    insert(db, rating, overwrite<CompetitiveRating>());
 }
 
 } // namespace

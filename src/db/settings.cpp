@@ -20,7 +20,7 @@ DbResult<AccountSettings> Repository::change_settings(std::string_view account_i
         change(settings);
         settings.account_id = account_id;
         settings.updated_at = now();
-        replace(db, settings);
+        insert(db, settings, overwrite<AccountSettings>());
         return settings;
     });
 }

@@ -66,7 +66,7 @@ void merge_settings(Connection& db, AccountSettings settings, const AccountSetti
     }
     settings.onboarding_completed |= other.onboarding_completed;
     merge_extras(settings.extra_json, other.extra_json, other_is_newer);
-    replace(db, settings);
+    insert(db, settings, overwrite<AccountSettings>());
 }
 
 void merge_rating(Connection& db, std::string_view account_id, CompetitiveRating rating) {
@@ -84,7 +84,7 @@ void merge_rating(Connection& db, std::string_view account_id, CompetitiveRating
         rating.draws = std::max(rating.draws, stored->draws);
         rating.updated_at = std::max(rating.updated_at, stored->updated_at);
     }
-    replace(db, rating);
+    insert(db, rating, overwrite<CompetitiveRating>());
 }
 
 } // namespace

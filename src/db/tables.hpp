@@ -1,6 +1,7 @@
 #pragma once
 // Which record lives in which table. Every statement that reads or writes whole rows takes its columns here.
 
+#include "base/text.hpp"
 #include "db/database.hpp"
 #include "db/records.hpp"
 
@@ -59,21 +60,25 @@ template <Record Row> std::string select(std::string_view rest) {
 }
 
 /// Writes a whole row. `on_conflict` says what happens when its key exists; without it that is an error.
-template <Record Row>
-void insert(Connection& db, const Row& row, std::string_view on_conflict = {},
-            std::string_view verb = "INSERT") {
+template <Record Row> void insert(Connection& db, const Row& row, std::string_view on_conflict = {}) {
     std::apply(
         [&](const auto&... fields) {
             std::string places = "?1";
             for (std::size_t i = 2; i <= sizeof...(fields); ++i) places += fmt::format(", ?{}", i);
-            db.execute(fmt::format("{} INTO {} ({}) VALUES ({}) {}", verb, Table<Row>::name,
+            db.execute(fmt::format("INSERT INTO {} ({}) VALUES ({}) {}", Table<Row>::name,
                                    Table<Row>::columns, places, on_conflict),
                        fields...);
         },
         Table<Row>::fields(row));
 }
 
-/// Writes a whole row over one with the same key. Not for rows that others refer to: they would go with it.
-template <Record Row> void replace(Connection& db, const Row& row) { insert(db, row, {}, "REPLACE"); }
+/// For insert: the new row takes the place of the old one.
+template <Record Row> std::string overwrite() {
+    std::string clause;
+    for (const std::string_view column : split_trimmed(Table<Row>::columns, ','))
+        clause += fmt::format("{} {} = excluded.{}", clause.empty() ? "ON CONFLICT DO UPDATE SET" : ",",
+                              column, column);
+    return clause;
+}
 
 } // namespace zorv

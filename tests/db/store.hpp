@@ -30,7 +30,10 @@ protected:
         store = value_of(Repository::open(file));
     }
     /// A second connection to the same file.
-    auto sql(auto work) { return value_of(Database(file).read(work)); }
+    auto sql(auto work) {
+        Connection connection(file);
+        return work(connection);
+    }
     std::string new_account(std::string_view name = "Ada") {
         return value_of(store->create_account(name, "")).id;
     }

@@ -1,0 +1,117 @@
+// What must hold for the file, whatever happens to the program.
+
+#include "store.hpp"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace zorv;
+using testing::ElementsAre;
+
+namespace {
+
+class Storage : public StoreTest {
+protected:
+    std::vector<std::string> migrations() {
+        return sql([](Connection& db) {
+            return db.list<std::string>(
+                "SELECT version || ' ' || name || ' ' || applied_at FROM schema_migrations "
+                "ORDER BY version");
+        });
+    }
+    std::string reopening_fails_with() {
+        store.reset();
+        return error_of(Repository::open(file));
+    }
+};
+
+} // namespace
+
+TEST_F(Storage, MigratesOnce) {
+    const auto first = migrations();
+    EXPECT_EQ(first.size(), 5);
+    reopen();
+    EXPECT_EQ(migrations(), first);
+}
+
+TEST_F(Storage, RefusesAFileWithAnotherHistory) {
+    sql([](Connection& db) {
+        db.script("UPDATE schema_migrations SET name = 'old_name' WHERE version = 2");
+    });
+    EXPECT_EQ(reopening_fails_with(), "migration error: migration version 2 name mismatch: expected "
+                                      "'V002_library_and_competitive', found 'old_name'");
+}
+
+TEST_F(Storage, DoesNotMigrateAgainWhatItCannotRead) {
+    const std::string id = new_account();
+    sql([](Connection& db) { db.script("UPDATE schema_migrations SET name = x'00' WHERE version = 1"); });
+    EXPECT_THAT(reopening_fails_with(), testing::HasSubstr("unreadable value in column 'name'"));
+    sql([](Connection& db) {
+        db.script("UPDATE schema_migrations SET name = 'V001_initial_schema' WHERE version = 1");
+    });
+    reopen();
+    EXPECT_TRUE(value_of(store->get_account(id)));
+}
+
+TEST_F(Storage, AFailureInTheMiddleLeavesNoTraceAndNoLock) {
+    const std::string id = new_account();
+    Database database(file);
+    const auto half = database.write([&](Connection& db) {
+        db.execute("UPDATE accounts SET coins = 0 WHERE id = ?1", id);
+        db.execute("UPDATE accounts SET name = NULL WHERE id = ?1", id);
+    });
+    EXPECT_EQ(error_of(half), "sqlite error: NOT NULL constraint failed: accounts.name");
+    EXPECT_EQ(error_of(database.write([](Connection& db) { db.execute("SELECT ?1, ?2", 1); })),
+              "sqlite error: 1 values given for 2 parameters");
+
+    EXPECT_THROW(
+        (void)store->change_settings(id, [](AccountSettings&) { throw std::runtime_error("our mistake"); }),
+        std::runtime_error);
+    EXPECT_EQ(value_of(store->add_rewards(id, 0, 1, {})).coins, 61);
+}
+
+// A child process writes and says after each answer what it was told; it is killed while it writes on.
+TEST_F(Storage, NothingThatWasAnsweredIsLostWhenTheProcessIsKilled) {
+    const std::string id = new_account();
+    store.reset();
+    i64 coins = 60;
+    for (int round = 0; round < 20; ++round) {
+        int answers[2];
+        ASSERT_EQ(pipe(answers), 0);
+        const pid_t writer = fork();
+        if (writer == 0) {
+            const auto own = Repository::open(file);
+            for (;;) {
+                PerformanceAttempt attempt;
+                attempt.account_id = id;
+                const auto stored = (*own)->insert_attempt(attempt);
+                const auto paid = (*own)->add_rewards(id, 0, 1, Day{});
+                if (!stored || !paid || write(answers[1], &paid->coins, sizeof paid->coins) < 0) _exit(1);
+            }
+        }
+        close(answers[1]);
+        i64 answered = 0;
+        for (int i = 0; i < 40 + round; ++i) ASSERT_EQ(read(answers[0], &answered, sizeof answered), 8);
+        std::this_thread::sleep_for(std::chrono::microseconds(round * 37)); // somewhere within the next write
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+        while (read(answers[0], &answered, sizeof answered) == 8) {
+        }
+        close(answers[0]);
+
+        reopen();
+        coins = value_of(store->get_account(id))->coins;
+        const i64 attempts = static_cast<i64>(value_of(store->list_attempts(id, {}, 100'000)).size());
+        EXPECT_GE(coins, answered);
+        EXPECT_LE(coins, answered + 1);
+        // Each coin follows its attempt.
+        EXPECT_GE(attempts, coins - 60);
+        EXPECT_LE(attempts, coins - 60 + round + 1);
+        EXPECT_EQ(sql([](Connection& db) { return *db.find<std::string>("PRAGMA integrity_check"); }), "ok");
+        store.reset();
+    }
+    EXPECT_GT(coins, 1000);
+}

@@ -1,0 +1,136 @@
+#include "store.hpp"
+
+#include <gmock/gmock.h>
+
+using namespace zorv;
+
+namespace {
+
+const Instant noon = *parse_instant("2030-01-31 12:00:00+00:00"); // later than any test runs
+constexpr std::chrono::hours hour{1};
+
+class SyncBundle : public StoreTest {
+protected:
+    const std::string ada = new_account("Ada");
+
+    AccountSyncBundle exported() { return value_of(store->export_account(ada)); }
+    void set_extras(json::Value extras) {
+        value_of(
+            store->change_settings(ada, [&](AccountSettings& settings) { settings.extra_json = extras; }));
+    }
+};
+
+} // namespace
+
+TEST_F(SyncBundle, TravelsAsJson) {
+    value_of(store->add_rewards(ada, 10, 0, *parse_day("2025-03-01")));
+    value_of(store->unlock_lessons(ada, {"lesson"}));
+    value_of(store->rating_or_default(ada, "piano"));
+    value_of(store->award_achievements(ada, {{"first_note", 25, 15}}));
+    value_of(store->purchase_item(ada, "trail", "note_trail", 60));
+    AccountSyncBundle bundle = exported();
+    bundle.exported_at = noon + std::chrono::microseconds(1);
+    const std::string text = json::compact(bundle);
+    EXPECT_THAT(text,
+                testing::StartsWith(R"({"schema_version":1,"exported_at":"2030-01-31T12:00:00.000001Z",)"
+                                    R"("account":{"id":)"));
+    EXPECT_THAT(text, testing::HasSubstr(R"("last_practice_date":"2025-03-01")"));
+    EXPECT_EQ(json::compact(*json::parse<AccountSyncBundle>(text)), text);
+
+    // Without an offset a time could be any hour.
+    const auto read_time = [](std::string_view text) { return json::parse<Instant>(text); };
+    EXPECT_EQ(read_time("\"2030-01-31T14:00:00+02:00\"").value(), noon);
+    EXPECT_FALSE(read_time("\"2030-01-31T12:00:00\""));
+
+    // A new installation takes it all over.
+    const std::string fresh = new_account("Ada");
+    AccountSyncBundle merged = value_of(store->import_account(fresh, bundle));
+    EXPECT_EQ(merged.account.id, fresh);
+    EXPECT_EQ(merged.account.xp, 35);
+    EXPECT_EQ(merged.lesson_progress.size() + merged.ratings.size() + merged.achievements.size() +
+                  merged.shop_unlocks.size(),
+              4);
+    merged.exported_at = {};
+    AccountSyncBundle again = value_of(store->import_account(fresh, bundle));
+    again.exported_at = {};
+    EXPECT_EQ(json::compact(again), json::compact(merged));
+}
+
+TEST_F(SyncBundle, NeverTakesAnythingAway) {
+    value_of(store->add_rewards(ada, 500, 5, *parse_day("2025-03-02")));
+    const Account before = exported().account;
+    AccountSyncBundle poor = exported();
+    poor.account = {};
+    poor.account.level = 2;
+    poor.account.is_admin = true;
+    const Account kept = value_of(store->import_account(ada, poor)).account;
+    EXPECT_EQ(json::compact(kept), json::compact(before));
+
+    AccountSyncBundle rich = poor;
+    rich.account.xp = 2500;
+    rich.account.current_streak = 9;
+    const Account grown = value_of(store->import_account(ada, rich)).account;
+    EXPECT_EQ(grown.level, 6);
+    EXPECT_EQ(grown.longest_streak, 9);
+    EXPECT_EQ(grown.coins, 65);
+}
+
+TEST_F(SyncBundle, SettingsFollowTheNewerSideButDevicesStay) {
+    set_extras({{"band", 1}, {"midi_output_device", "here"}});
+    AccountSyncBundle bundle = exported();
+    bundle.settings.theme = "forest";
+    bundle.settings.extra_json = {
+        {"band", 2}, {"midi_output_device", "there"}, {"onboarding_completed_piano", true}, {"tone", 3}};
+
+    bundle.settings.updated_at -= hour;
+    AccountSettings merged = value_of(store->import_account(ada, bundle)).settings;
+    EXPECT_EQ(merged.theme, "dark");
+    EXPECT_EQ(json::compact(merged.extra_json),
+              R"({"band":1,"midi_output_device":"here","onboarding_completed_piano":true})");
+
+    bundle.settings.updated_at = noon;
+    bundle.settings.extra_json.make_object()["onboarding_completed_piano"] = false;
+    merged = value_of(store->import_account(ada, bundle)).settings;
+    EXPECT_EQ(merged.theme, "forest");
+    EXPECT_EQ(merged.updated_at, noon);
+    EXPECT_EQ(json::compact(merged.extra_json),
+              R"({"band":2,"midi_output_device":"here","onboarding_completed_piano":true,"tone":3})");
+}
+
+TEST_F(SyncBundle, ARatingComesFromTheSideWithMoreMatches) {
+    CompetitiveRating stored = value_of(store->rating_or_default(ada, "piano"));
+    stored.mu = 1300;
+    stored.matches_played = 10;
+    stored.wins = 7;
+    value_of(store->save_rating(stored));
+    const struct {
+        i32 matches;
+        Instant updated_at;
+        f64 mu, merged_mu;
+    } cases[] = {{9, noon, 1500, 1300},
+                 {10, noon - 999999 * hour, 1500, 1300},
+                 {10, noon + hour, 1250, 1250},
+                 {12, noon - hour, 1100, 1100}};
+    for (const auto& [matches, updated_at, mu, merged_mu] : cases) {
+        AccountSyncBundle bundle = exported();
+        bundle.ratings = {stored};
+        bundle.ratings[0].matches_played = matches;
+        bundle.ratings[0].updated_at = updated_at;
+        bundle.ratings[0].mu = mu;
+        bundle.ratings[0].wins = 1;
+        const CompetitiveRating merged = value_of(store->import_account(ada, bundle)).ratings.at(0);
+        EXPECT_EQ(merged.mu, merged_mu);
+        EXPECT_EQ(merged.wins, 7);
+    }
+}
+
+TEST_F(SyncBundle, AFailureChangesNothing) {
+    AccountSyncBundle bundle = exported();
+    bundle.account.xp = 1000;
+    bundle.ratings.resize(1);
+    bundle.ratings[0].instrument = "piano";
+    bundle.ratings[0].mu = NAN; // which the table refuses
+    EXPECT_FALSE(store->import_account(ada, bundle));
+    EXPECT_EQ(exported().account.xp, 0);
+    EXPECT_EQ(error_of(store->export_account("nobody")), "record not found: account 'nobody'");
+}
