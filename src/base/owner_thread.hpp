@@ -37,10 +37,13 @@ public:
     std::optional<std::invoke_result_t<F, T&>> ask(F work, Duration limit = std::chrono::seconds(5)) {
         auto task = std::make_shared<std::packaged_task<std::invoke_result_t<F, T&>(T&)>>(std::move(work));
         auto answer = task->get_future();
-        shared_->work.send([task](T& owned) { (*task)(owned); });
+        post([task](T& owned) { (*task)(owned); });
         if (answer.wait_for(limit) != std::future_status::ready) return {};
         return answer.get();
     }
+
+    /// The same without an answer.
+    void post(std::function<void(T&)> work) { shared_->work.send(std::move(work)); }
 
 private:
     struct Shared {

@@ -144,6 +144,7 @@ void SoundFontSynth::handle(const SynthCommand& command) {
         break;
     case SynthCommand::Kind::reset:
         fluid_synth_system_reset(synth);
+        fluid_synth_all_sounds_off(synth, -1); // afterwards: the reset lets notes fade, even silenced ones
         for (int i = 0; i < channels; ++i) slow_decay(i);
         restore_volumes();
         break;

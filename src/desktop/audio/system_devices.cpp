@@ -1,0 +1,117 @@
+// The system's sound devices through SDL, which speaks to every sound server and converts what a device wants
+// differently.
+
+#include "desktop/audio/devices.hpp"
+
+#define SDL_MAIN_HANDLED
+#include <SDL.h>
+#include <alsa/asoundlib.h>
+
+#include <atomic>
+#include <mutex>
+#include <shared_mutex>
+
+namespace zorv {
+
+namespace {
+
+enum Direction { output, input };
+
+/// ALSA would write to the console.
+void ignore(const char*, int, const char*, int, const char*, ...) {}
+
+class Stream : public OutputStream {
+public:
+    explicit Stream(AudioDevices::Fill fill) : fill_(std::move(fill)) {}
+    ~Stream() override {
+        if (id_) SDL_CloseAudioDevice(id_); // waits for the last call
+    }
+
+    bool open(const char* name) {
+        SDL_AudioSpec wish{};
+        wish.freq = output_rate;
+        wish.format = AUDIO_F32SYS;
+        wish.channels = 2;
+        wish.samples = output_frames;
+        wish.userdata = this;
+        wish.callback = [](void* self, Uint8* bytes, int size) {
+            static_cast<Stream*>(self)->fill_(reinterpret_cast<f32*>(bytes), size / int{2 * sizeof(f32)});
+        };
+        id_ = SDL_OpenAudioDevice(name, output, &wish, nullptr, 0);
+        if (id_) SDL_PauseAudioDevice(id_, 0);
+        return id_ != 0;
+    }
+
+    bool is_lost() const override { return SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED; }
+
+private:
+    const AudioDevices::Fill fill_;
+    SDL_AudioDeviceID id_ = 0;
+};
+
+class SystemAudio : public AudioDevices {
+public:
+    ~SystemAudio() override {
+        if (is_started_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    }
+
+    std::vector<AudioDeviceDto> inputs() override { return list(input); }
+    std::vector<AudioDeviceDto> outputs() override { return list(output); }
+
+    Result<std::unique_ptr<OutputStream>, std::string> open_output(const std::optional<std::string>& name,
+                                                                   Fill fill) override {
+        const auto inside = enter();
+        auto stream = std::make_unique<Stream>(std::move(fill));
+        if ((name && stream->open(name->c_str())) || stream->open(nullptr)) return stream;
+        is_started_ = false;
+        return fail<std::string>(SDL_GetError());
+    }
+
+private:
+    /// SDL chooses a sound server once. When that one has no device, another may have come up since: the next
+    /// caller chooses anew, unless somebody is inside.
+    std::shared_lock<std::shared_mutex> enter() {
+        if (const std::unique_lock alone(mutex_, std::try_to_lock); alone && !is_started_) {
+            snd_lib_error_set_handler(ignore);
+            SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // the program ends itself
+            SDL_QuitSubSystem(SDL_INIT_AUDIO);
+            is_started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+            for (const int event : {SDL_AUDIODEVICEADDED, SDL_AUDIODEVICEREMOVED})
+                SDL_EventState(static_cast<Uint32>(event), SDL_IGNORE); // nobody would ever take them
+        }
+        return std::shared_lock(mutex_);
+    }
+
+    std::vector<AudioDeviceDto> list(Direction direction) {
+        const auto inside = enter();
+        std::string default_name;
+        char* name = nullptr;
+        SDL_AudioSpec spec{};
+        if (SDL_GetDefaultAudioInfo(&name, &spec, direction) == 0 && name) default_name = name;
+        SDL_free(name);
+
+        std::vector<AudioDeviceDto> devices;
+        for (int i = 0; i < SDL_GetNumAudioDevices(direction); ++i) {
+            AudioDeviceDto device;
+            const char* known = SDL_GetAudioDeviceName(i, direction);
+            device.name = known ? known : direction == input ? "Unknown Input" : "Unknown Output";
+            device.is_default = known && device.name == default_name;
+            spec = {};
+            if (SDL_GetAudioDeviceSpec(i, direction, &spec) == 0) {
+                if (spec.freq > 0) device.sample_rate = static_cast<u32>(spec.freq);
+                if (spec.channels > 0) device.channels = spec.channels;
+            }
+            devices.push_back(std::move(device));
+        }
+        return devices;
+    }
+
+    std::shared_mutex mutex_; // shared by all who use SDL, exclusive for who restarts it
+    std::atomic<bool> is_started_ = false;
+};
+
+} // namespace
+
+std::shared_ptr<AudioDevices> system_audio_devices() { return std::make_shared<SystemAudio>(); }
+
+} // namespace zorv

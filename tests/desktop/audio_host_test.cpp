@@ -1,0 +1,240 @@
+#include "desktop/audio/host.hpp"
+
+#include "base/random.hpp"
+#include "desktop/scripted_audio.hpp"
+#include "synth/small_soundfont.hpp"
+
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <numbers>
+#include <random>
+#include <thread>
+
+namespace zorv {
+
+using namespace std::chrono_literals;
+using C = SynthCommand;
+
+namespace {
+
+/// The built-in SoundFont takes a second to make; all tests share one.
+Path soundfonts() {
+    const Path folder = Path(testing::TempDir()) / "quillomere-test-soundfonts";
+    std::filesystem::create_directories(folder);
+    return folder;
+}
+
+Path temporary_file(const std::string& bytes, const char* extension) {
+    const Path path = Path(testing::TempDir()) / (new_uuid() + extension);
+    EXPECT_TRUE(write_file(path, bytes, Flush::later));
+    return path;
+}
+
+std::unique_ptr<AudioHost> start(std::shared_ptr<AudioDevices> devices) {
+    AudioSetup setup;
+    setup.devices = std::move(devices);
+    setup.check_interval = 5ms;
+    return *AudioHost::start(soundfonts(), std::move(setup));
+}
+
+void wait_until(const auto& condition) {
+    for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
+    EXPECT_TRUE(condition());
+}
+
+} // namespace
+
+TEST(AudioHost, ACommandIsHeardInTheNextBuffer) {
+    const auto devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"});
+    const auto host = start(devices);
+    EXPECT_TRUE(host->is_live());
+    EXPECT_EQ(host->sample_rate(), 48000u);
+    EXPECT_LT(devices->loudness(), 1e-4f);
+    host->send(C::note_on(0, 60, 100));
+    EXPECT_THAT(devices->pump(), testing::Contains(testing::Gt(1e-3f)));
+}
+
+TEST(AudioHost, WhatWasSetWithoutADeviceHoldsWhenOneIsThere) {
+    const auto devices = std::make_shared<ScriptedAudio>();
+    const auto host = start(devices);
+    EXPECT_FALSE(host->is_live());
+    EXPECT_EQ(host->sample_rate(), 44100u);
+    for (int i = 0; i < 100'000; ++i) host->send(C::note_on(0, 60, 100));
+    host->send(C::set_channel_gain(1, 0));
+
+    devices->plug_in({"A"});
+    wait_until([&] { return host->is_live(); });
+    EXPECT_LT(devices->loudness(), 1e-4f) << "old notes";
+    host->send(C::note_on(1, 60, 100));
+    EXPECT_LT(devices->loudness(), 1e-4f);
+    host->send(C::note_on(0, 60, 100));
+    EXPECT_GT(devices->loudness(), 1e-2f);
+}
+
+TEST(AudioHost, TheOutputFollowsTheUserAndTheCables) {
+    const auto devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A", "B"});
+    const auto host = start(devices);
+    EXPECT_EQ(devices->playing(), "A");
+    host->send(C::note_on(0, 60, 100));
+    EXPECT_GT(devices->loudness(), 1e-2f);
+
+    ASSERT_TRUE(host->switch_output("  B "));
+    EXPECT_EQ(devices->playing(), "B");
+    EXPECT_EQ(host->output_device(), "B");
+    EXPECT_LT(devices->loudness(), 1e-4f) << "a note of before the switch";
+
+    devices->plug_in({"A"});
+    wait_until([&] { return devices->playing() == "A"; });
+    devices->plug_in({});
+    wait_until([&] { return !host->is_live(); });
+    EXPECT_EQ(host->switch_output("A").error().text, "Audio device error: no default output device");
+    EXPECT_EQ(host->output_device(), "B");
+    devices->plug_in({"A", "B"});
+    wait_until([&] { return devices->playing() == "B"; });
+}
+
+TEST(AudioHost, ASoundFontThatCannotBeLoadedChangesNothing) {
+    const auto devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"});
+    const auto host = start(devices);
+    const auto builtin = host->soundfont();
+    EXPECT_THAT(builtin, testing::EndsWith("quillomere_gm.sf2"));
+
+    const std::string whole = test::small_soundfont();
+    EXPECT_THAT(host->load_soundfont(temporary_file(whole.substr(0, whole.size() / 2), ".sf2")).error().text,
+                testing::StartsWith("SoundFont error: SoundFont parse error: "));
+    EXPECT_EQ(host->load_soundfont("/nowhere.sf2").error().text,
+              "SoundFont error: I/O error: No such file or directory");
+    EXPECT_EQ(host->soundfont(), builtin);
+
+    host->send(C::program_change(0, 5)); // holds for the new one too
+    const Path small = temporary_file(whole, ".sf2");
+    ASSERT_TRUE(host->load_soundfont(small));
+    EXPECT_EQ(host->soundfont(), small);
+    host->send(C::note_on(0, 69, 127));
+    devices->loudness();
+    const f32 loudness = devices->loudness();
+    EXPECT_GT(loudness, 1e-3f);
+    ASSERT_TRUE(host->load_soundfont(small));
+    EXPECT_NEAR(devices->loudness(), loudness, loudness / 20) << "loading the same file again cuts no sound";
+}
+
+TEST(AudioHost, LogsCommandsWithoutADevice) {
+    AudioSetup setup;
+    setup.headless = true;
+    setup.command_log = temporary_file("old", ".log");
+    const auto host = *AudioHost::start(soundfonts(), setup);
+    host->play_test_tone(33, 40);
+    std::ifstream log(*setup.command_log); // while the host still runs
+    std::string line;
+    std::getline(log, line);
+    EXPECT_THAT(line, testing::MatchesRegex(
+                          R"(\{"cmd":\{"ProgramChange":\{"channel":0,"program":33\}\},"ms":[0-9.e-]+\})"));
+    std::getline(log, line);
+    EXPECT_THAT(line, testing::StartsWith(R"({"cmd":{"NoteOn":{"channel":0,"key":40,"velocity":96}},)"));
+
+    setup.command_log = "";
+    EXPECT_FALSE(AudioHost::start(soundfonts(), setup));
+}
+
+// Everything at once, as no user could do it: the clock must run on evenly, and silence must be had in the
+// end.
+TEST(AudioHost, StandsRandomUse) {
+    const auto devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A", "B"});
+    const auto host = start(devices);
+    const Path small = temporary_file(test::small_soundfont(), ".sf2");
+    const Path builtin = host->soundfont();
+    std::atomic<bool> is_over = false;
+    const auto repeat = [&](u64 seed, auto work) {
+        return std::jthread([&is_over, work, random = std::mt19937_64(seed)]() mutable {
+            while (!is_over) work(random);
+        });
+    };
+    {
+        const auto device = repeat(1, [&](auto& random) {
+            devices->pump();
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 8000));
+        });
+        const auto cables = repeat(2, [&](auto& random) {
+            const std::vector<std::string> states[] = {{}, {"A"}, {"B"}, {"A", "B"}};
+            devices->plug_in(states[random() % 4]);
+            std::this_thread::sleep_for(20ms);
+        });
+        const auto settings = repeat(3, [&](auto& random) {
+            if (random() % 4)
+                (void)host->switch_output(random() % 2 ? "A" : "B");
+            else
+                EXPECT_TRUE(host->load_soundfont(random() % 2 ? small : builtin));
+            host->attach_monitor_input(std::make_shared<SampleQueue>(), 44100);
+        });
+        const auto play = [&](auto& random) {
+            const auto byte = [&] { return static_cast<u8>(random()); };
+            host->send({static_cast<C::Kind>(random() % 8), static_cast<u8>(random() % 18), byte(),
+                        static_cast<i16>(random())});
+            if (random() % 100 == 0) std::this_thread::sleep_for(1ms);
+        };
+        const auto one = repeat(4, play), another = repeat(5, play);
+
+        const auto start = std::chrono::steady_clock::now();
+        const auto elapsed = [&] {
+            return std::chrono::duration<f64, std::milli>(std::chrono::steady_clock::now() - start).count();
+        };
+        f64 clock = host->clock_ms(), wall = elapsed();
+        while (wall < 1500) {
+            std::this_thread::sleep_for(1ms);
+            const f64 clock_before = std::exchange(clock, host->clock_ms());
+            const f64 wall_before = std::exchange(wall, elapsed());
+            EXPECT_GE(clock, clock_before);
+            EXPECT_LT(clock - clock_before, wall - wall_before + 3);
+        }
+        is_over = true;
+    }
+    devices->plug_in({"A"});
+    wait_until([&] { return devices->playing() == "A"; });
+    host->send(C::all_notes_off());
+    for (int i = 0; i < 100; ++i) devices->loudness();
+    EXPECT_LT(devices->loudness(), 1e-3f);
+    host->send(C::reset());
+    host->send(C::set_channel_gain(0, 127));
+    host->send(C::note_on(0, 60, 100));
+    EXPECT_GT(devices->loudness(), 1e-3f);
+}
+
+// The whole way to a real device, which here is a file.
+TEST(AudioHost, TheTestToneIsInTune) {
+    const Path file = temporary_file("", ".raw");
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    setenv("SDL_DISKAUDIOFILE", file.c_str(), 1);
+    {
+        const auto host = start(system_audio_devices());
+        ASSERT_TRUE(host->is_live());
+        host->play_test_tone(0, 69);
+        wait_until([&] { return std::filesystem::file_size(file) > 8 * 48000; });
+    }
+    unsetenv("SDL_AUDIODRIVER");
+    const std::string bytes = *read_file(file);
+    std::vector<f32> left;
+    for (std::size_t at = 0; at + 8 <= bytes.size(); at += 8) {
+        f32 sample;
+        std::memcpy(&sample, &bytes[at], sizeof sample);
+        left.push_back(sample);
+    }
+    const auto power_at = [&](f64 hz, std::size_t from, std::size_t count) {
+        f64 real = 0, imaginary = 0;
+        for (std::size_t i = from; i < from + count; ++i) {
+            real += left[i] * std::cos(2 * std::numbers::pi * hz * static_cast<f64>(i) / 48000);
+            imaginary += left[i] * std::sin(2 * std::numbers::pi * hz * static_cast<f64>(i) / 48000);
+        }
+        return std::hypot(real, imaginary) / static_cast<f64>(count);
+    };
+    const auto begin = static_cast<std::size_t>(
+        std::ranges::find_if(left, [](f32 s) { return std::abs(s) > 1e-3f; }) - left.begin());
+    EXPECT_LT(begin, 4800u);
+    EXPECT_GT(power_at(440, begin, 9600), 10 * power_at(430, begin, 9600));
+    EXPECT_GT(power_at(440, begin, 9600), 10 * power_at(450, begin, 9600));
+    EXPECT_LT(power_at(440, begin + 33600, 9600), power_at(440, begin, 9600) / 30) << "let go after 300 ms";
+    EXPECT_LT(*std::ranges::max_element(left), 0.9f);
+}
+
+} // namespace zorv

@@ -1,0 +1,78 @@
+#pragma once
+// Sound devices that a test plugs in, lets ask for sound, and pulls out.
+
+#include "desktop/audio/devices.hpp"
+
+#include <algorithm>
+#include <mutex>
+
+namespace zorv {
+
+class ScriptedAudio : public AudioDevices {
+public:
+    explicit ScriptedAudio(std::vector<std::string> names = {}) : names_(std::move(names)) {}
+
+    void plug_in(std::vector<std::string> names) {
+        std::lock_guard lock(mutex_);
+        names_ = std::move(names);
+    }
+    /// The device that plays; none without one.
+    std::optional<std::string> playing() const {
+        std::lock_guard lock(mutex_);
+        return stream_ ? std::optional(stream_->name) : std::nullopt;
+    }
+    /// What the open device gets when it asks for its next frames.
+    std::vector<f32> pump(int frames = output_frames) {
+        std::vector<f32> stereo(2 * static_cast<std::size_t>(frames));
+        std::lock_guard lock(mutex_);
+        if (stream_) stream_->fill(stereo.data(), frames);
+        return stereo;
+    }
+    /// The loudest of the next tenth of a second.
+    f32 loudness() {
+        f32 loudest = 0;
+        for (int i = 0; i < 20; ++i)
+            for (const f32 sample : pump()) loudest = std::max(loudest, std::abs(sample));
+        return loudest;
+    }
+
+    std::vector<AudioDeviceDto> inputs() override { return {}; }
+    std::vector<AudioDeviceDto> outputs() override {
+        std::lock_guard lock(mutex_);
+        std::vector<AudioDeviceDto> devices;
+        for (const auto& name : names_) devices.push_back({name, name == names_.front(), output_rate, 2});
+        return devices;
+    }
+    Result<std::unique_ptr<OutputStream>, std::string> open_output(const std::optional<std::string>& name,
+                                                                   Fill fill) override {
+        std::lock_guard lock(mutex_);
+        if (names_.empty()) return fail<std::string>("no default output device");
+        const bool is_there = name && std::ranges::count(names_, *name);
+        auto stream = std::make_unique<Stream>(*this, is_there ? *name : names_.front(), std::move(fill));
+        stream_ = stream.get();
+        return stream;
+    }
+
+private:
+    struct Stream : OutputStream {
+        Stream(ScriptedAudio& audio, std::string name, Fill fill)
+            : audio(audio), name(std::move(name)), fill(std::move(fill)) {}
+        ~Stream() override {
+            std::lock_guard lock(audio.mutex_);
+            audio.stream_ = nullptr;
+        }
+        bool is_lost() const override {
+            std::lock_guard lock(audio.mutex_);
+            return !std::ranges::count(audio.names_, name);
+        }
+        ScriptedAudio& audio;
+        std::string name;
+        Fill fill;
+    };
+
+    mutable std::mutex mutex_;
+    std::vector<std::string> names_; // the first is the default
+    Stream* stream_ = nullptr;
+};
+
+} // namespace zorv
