@@ -298,8 +298,11 @@ std::string archive(const std::vector<std::pair<std::string, std::string>>& entr
     zip_source_t* source = zip_source_buffer_create(nullptr, 0, 0, &error);
     zip_source_keep(source);
     zip_t* zip = zip_open_from_source(source, ZIP_CREATE, &error);
-    for (const auto& [name, content] : entries)
-        zip_file_add(zip, name.c_str(), zip_source_buffer(zip, content.data(), content.size(), 0), 0);
+    for (const auto& [name, content] : entries) {
+        const auto index =
+            zip_file_add(zip, name.c_str(), zip_source_buffer(zip, content.data(), content.size(), 0), 0);
+        zip_set_file_compression(zip, static_cast<zip_uint64_t>(index), ZIP_CM_DEFLATE, 1);
+    }
     zip_close(zip);
     zip_stat_t stat;
     zip_source_stat(source, &stat);
