@@ -109,6 +109,18 @@ NoteType type_of(u64 ticks, u64 quarter) {
     return {"eighth"};
 }
 
+/// A length that takes several notes on paper, as five eighths do, in the values to tie together. What lies
+/// off the grid of sixteenths was played and not written: it stays one note of about its length.
+std::vector<u64> written_lengths(u64 ticks, u64 quarter) {
+    u64 sixteenths = 4 * ticks / quarter;
+    if (sixteenths * quarter != 4 * ticks) return {ticks};
+    std::vector<u64> lengths;
+    for (const u64 value : {16, 12, 8, 6, 4, 3, 2, 1}) {
+        for (; value <= sixteenths; sixteenths -= value) lengths.push_back(value * quarter / 4);
+    }
+    return lengths;
+}
+
 bool is_known_dynamic(std::string_view marking) {
     static constexpr std::array<std::string_view, 26> known{
         "p",    "pp",    "ppp",    "pppp", "ppppp", "pppppp", "f",   "ff",   "fff",
@@ -221,7 +233,7 @@ private:
     }
 
     void write_part(const Part& part) {
-        const bool has_left = part.two_staves && part.has(Hand::Left), has_right = part.has(Hand::Right);
+        const bool has_left = part.two_staves && part.has(Hand::Left);
         BarCutter cutter(part);
         last_marking_.clear();
         f64 last_bpm = 0;
@@ -231,7 +243,7 @@ private:
             line(R"(    <measure number="{}">)", marker.number);
             if (!previous || marker.numerator != previous->numerator ||
                 marker.denominator != previous->denominator)
-                write_attributes(part, marker, !previous, has_left, has_right);
+                write_attributes(part, marker, !previous, has_left);
             const f64 bpm = score_.tempo_map.bpm_at_tick(measure.start);
             if (!previous || std::abs(bpm - last_bpm) > 0.05) {
                 write_tempo(bpm);
@@ -241,7 +253,7 @@ private:
 
             auto staves = cutter.cut(measure);
             if (has_left) staves[2];
-            if (!has_left || has_right) staves[1];
+            if (!has_left || part.has(Hand::Right)) staves[1];
             bool is_first = true;
             const auto go_back = [&] {
                 if (!is_first) line("      <backup><duration>{}</duration></backup>", measure.length());
@@ -262,8 +274,7 @@ private:
         }
     }
 
-    void write_attributes(const Part& part, const MeasureMarker& marker, bool is_first, bool has_left,
-                          bool has_right) {
+    void write_attributes(const Part& part, const MeasureMarker& marker, bool is_first, bool has_left) {
         line("      <attributes>");
         if (is_first) {
             const auto& keys = score_.tempo_map.key_sigs;
@@ -279,13 +290,11 @@ private:
         line("          <beat-type>{}</beat-type>", marker.denominator);
         line("        </time>");
         if (is_first) {
-            if (has_left && has_right) {
+            if (has_left) {
                 line("        <staves>2</staves>");
                 line(R"(        <clef number="1"><sign>G</sign><line>2</line></clef>)");
                 line(R"(        <clef number="2"><sign>F</sign><line>4</line></clef>)");
-            } else if (has_left)
-                line("        <clef><sign>F</sign><line>4</line></clef>");
-            else if (part.is_percussion)
+            } else if (part.is_percussion)
                 line("        <clef><sign>percussion</sign></clef>");
             else
                 line("        <clef><sign>G</sign><line>2</line></clef>");
@@ -307,13 +316,22 @@ private:
         u64 at = measure.start;
         for (const Chord& chord : voice) {
             const Segment& first = chord.front();
-            if (first.start > at) write_rest(first.start - at, staff);
+            if (first.start > at) write_gap(first.start - at, staff);
             const auto& marking = first.note->dynamic_marking;
             if (marking && *marking != last_marking_) write_dynamics(*marking);
-            for (const Segment& segment : chord) write_note(segment, &segment != &first, staff);
-            at = first.end();
+            at = first.start;
+            for (const u64 length : written_lengths(first.length, quarter_)) {
+                for (Segment piece : chord) {
+                    const bool in_chord = piece.note != first.note;
+                    piece.tie_stop |= at > first.start;
+                    piece.tie_start |= at + length < first.end();
+                    piece.length = length;
+                    write_note(piece, in_chord, staff);
+                }
+                at += length;
+            }
         }
-        if (at < measure.end) write_rest(measure.end - at, staff);
+        if (at < measure.end) write_gap(measure.end - at, staff);
     }
 
     void write_dynamics(const std::string& marking) {
@@ -333,6 +351,10 @@ private:
             line("        "
                  "<time-modification><actual-notes>3</actual-notes><normal-notes>2</normal-notes></"
                  "time-modification>");
+    }
+
+    void write_gap(u64 ticks, u8 staff) {
+        for (const u64 length : written_lengths(ticks, quarter_)) write_rest(length, staff);
     }
 
     void write_rest(u64 ticks, u8 staff) {

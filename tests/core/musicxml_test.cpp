@@ -293,6 +293,26 @@ TEST(MusicXmlWriting, NamesNoteLengths) {
     EXPECT_EQ(type(1, 2), "eighth");
 }
 
+// A notation program shows a note of five eighths that claims to be a half note as a half note and a rest.
+TEST(MusicXmlWriting, TiesNotesThatNoSingleValueCanHold) {
+    const SongScore score = piece(InstrumentKind::Guitar, {{.pitch_midi = 60, .duration_ticks = 1200}});
+    const std::string text = write_musicxml_str(score);
+    EXPECT_THAT(text, HasSubstr(R"(        <duration>240</duration>
+        <tie type="stop"/>
+        <type>eighth</type>)"));
+    EXPECT_THAT(text, HasSubstr(R"(        <rest/>
+        <duration>720</duration>)"));
+    EXPECT_THAT(notes(read(text)), ElementsAre("60@0+1200"));
+}
+
+// Without a second staff declared, notation programs drop what stands on it.
+TEST(MusicXmlWriting, DeclaresTheLeftHandsStaff) {
+    const std::string text = write_musicxml_str(
+        piece(InstrumentKind::Piano, {{.pitch_midi = 48, .duration_ticks = 480, .hand = Hand::Left}}));
+    EXPECT_THAT(text, HasSubstr("<staves>2</staves>"));
+    EXPECT_EQ(read(text).notes.at(0).hand, Hand::Left);
+}
+
 std::string archive(const std::vector<std::pair<std::string, std::string>>& entries) {
     zip_error_t error;
     zip_source_t* source = zip_source_buffer_create(nullptr, 0, 0, &error);
