@@ -6,30 +6,15 @@ namespace zorv {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-using namespace std::chrono_literals;
-
-/// True once in a while.
-class Every {
-public:
-    explicit Every(Clock::duration interval) : interval_(interval) {}
-    bool operator()() {
-        const auto now = Clock::now();
-        if (now - last_ < interval_) return false;
-        last_ = now;
-        return true;
-    }
-
-private:
-    Clock::duration interval_;
-    Clock::time_point last_ = Clock::now();
-};
+constexpr auto frame_time = std::chrono::milliseconds(16);
 
 void run(AppState& state) {
-    Every frame(16ms);
+    auto next = std::chrono::steady_clock::now();
     while (!state.is_stopping()) {
-        if (frame()) state.telemetry.publish();
-        std::this_thread::sleep_for(2ms);
+        state.telemetry.publish();
+        next =
+            std::max(next + frame_time, std::chrono::steady_clock::now()); // a late frame is not made up for
+        std::this_thread::sleep_until(next);
     }
 }
 
