@@ -5,6 +5,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <pthread.h>
+#include <sys/file.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -60,6 +61,14 @@ std::error_code write_new_file(const std::filesystem::path& path, std::string_vi
     if (!error && flush && ::fsync(file) != 0) error = last_error();
     if (::close(file) != 0 && !error) error = last_error();
     return error;
+}
+
+std::shared_ptr<void> lock_file(const std::filesystem::path& path) {
+    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    if (file < 0) return nullptr;
+    while (::flock(file, LOCK_EX) != 0 && errno == EINTR) {
+    }
+    return {nullptr, [file](void*) { ::close(file); }};
 }
 
 void flush_folder(const std::filesystem::path& folder) {

@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -26,6 +27,9 @@ std::chrono::seconds local_offset(std::chrono::sys_seconds moment);
 
 /// Fails when the file exists.
 std::error_code write_new_file(const std::filesystem::path& path, std::string_view bytes, bool flush);
+/// Waits until nobody else holds the file, which it creates when missing, and holds it as long as the result
+/// lives. On a disk that knows no locks it does nothing.
+std::shared_ptr<void> lock_file(const std::filesystem::path& path);
 /// Makes the names in a folder safe, after a rename.
 void flush_folder(const std::filesystem::path& folder);
 /// Makes everything on the folder's disk safe.

@@ -40,6 +40,12 @@ public:
         return take(lock);
     }
 
+    /// Returns as soon as a message waits or the channel is closed, and when the time is up.
+    void wait(std::chrono::nanoseconds limit) {
+        std::unique_lock lock(mutex_);
+        arrived_.wait_for(lock, limit, [&] { return closed_ || !messages_.empty(); });
+    }
+
     std::optional<T> try_receive() {
         std::unique_lock lock(mutex_);
         return take(lock);

@@ -70,7 +70,15 @@ int run(const Options& options) {
         return 1;
     }
 
-    AppState state(paths, options.server_only ? "server" : "desktop", std::move(*contents));
+    auto audio = AudioHost::start(paths.soundfonts_dir());
+    if (!audio) {
+        log::error(log_target, "Failed to initialize Quillomere application state: Audio host error: {}",
+                   audio.error().text);
+        return 1;
+    }
+
+    AppState state(paths, options.server_only ? "server" : "desktop", std::move(*contents),
+                   std::move(*audio));
     Server server({all_routes(state), interface_folder}, state.telemetry);
     const auto port = listen(server, options);
     if (!port) return 1;

@@ -7,6 +7,7 @@
 #include "midi/devices.hpp"
 #include "midi/event.hpp"
 
+#include <chrono>
 #include <memory>
 #include <optional>
 
@@ -48,6 +49,8 @@ public:
 
     /// The next thing that was played, in order; none when nothing waits. For one listener.
     std::optional<MidiInput> next_input();
+    /// Returns as soon as there is one, and when the time is up.
+    void wait_for_input(std::chrono::nanoseconds limit);
 
     /// The keyboard on the screen. Values are cut to 7 bits.
     void press_virtual_key(u8 note, u8 velocity);

@@ -53,6 +53,9 @@ void add_health_routes(Router& router, AppState& state) {
         HealthDto health;
         health.mode = state.mode;
         health.data_root = lossy_utf8(state.paths.data_root.string());
+        health.audio_sample_rate = state.audio.sample_rate();
+        health.audio_output_active = state.audio.is_live();
+        health.soundfont_loaded = state.audio.soundfont();
         health.piano_lessons_count = state.courses.lesson_count(InstrumentKind::Piano);
         health.guitar_lessons_count = state.courses.lesson_count(InstrumentKind::Guitar);
         health.bass_lessons_count = state.courses.lesson_count(InstrumentKind::Bass);

@@ -8,10 +8,15 @@ namespace zorv {
 
 void add_health_routes(Router& router, AppState& state);
 void add_telemetry_routes(Router& router, AppState& state);
+void add_hardware_routes(Router& router, AppState& state);
+void add_freeplay_routes(Router& router, AppState& state);
+void add_ambient_routes(Router& router, AppState& state);
 
 inline Router all_routes(AppState& state) {
     Router router;
-    for (const auto add : {add_health_routes, add_telemetry_routes}) add(router, state);
+    for (const auto add : {add_health_routes, add_telemetry_routes, add_hardware_routes, add_freeplay_routes,
+                           add_ambient_routes})
+        add(router, state);
     return router;
 }
 

@@ -4,6 +4,7 @@
 
 #include "core/instrument.hpp"
 #include "engine/session.hpp"
+#include "midi/event.hpp"
 
 #include <atomic>
 #include <bitset>
@@ -13,15 +14,21 @@ namespace zorv {
 
 class AppState;
 
+constexpr u8 player_channel = 0; // of the synthesiser, whatever channel a keyboard sends on
+
 void press(AppState& state, u8 pitch, u8 velocity);
 void release(AppState& state, u8 pitch);
 void hold_pedal(AppState& state, bool down);
+/// Anything that comes from a keyboard.
+void hear(AppState& state, const MidiInput& input);
 
-/// What was played since a recording began, timed from there.
+/// The sound of what the player plays.
+void set_voice(AppState& state, u8 program);
+
 struct Recording {
     InstrumentKind instrument{};
-    f64 duration_ms{};
-    std::vector<PlayedInputEvent> events;
+    f64 duration_ms{};                    // up to the last event
+    std::vector<PlayedInputEvent> events; // timed from the recording's start
 };
 
 struct HeldInput {
@@ -36,26 +43,27 @@ public:
     HeldInput held() const;
     /// The keys count as up, whatever the fingers do.
     void let_go();
+    /// A key went down or, with velocity 0, up. Returns it as it is recorded.
+    PlayedInputEvent follow(u8 pitch, u8 velocity, f64 now_ms);
+    void hold_pedal(bool down);
 
     /// Drops a recording that is still running.
     void start_recording(InstrumentKind instrument, f64 now_ms);
     /// Without a recording there are no events, and the time since the last one began.
     Recording stop_recording(f64 now_ms);
 
-    std::atomic<f64> latency_ms = 0; ///< how late the player hears the program and is heard by it
-
-    /// Notes what is played, by the one road above.
-    void note(f64 now_ms, PlayedInputEvent event);
+    std::atomic<f64> latency_ms = 0; ///< from a struck key until the program hears it, as the player set it
+    std::atomic<u8> voice = 0;       ///< change it with set_voice()
 
 private:
     mutable std::mutex mutex_; // guards all below
-    std::bitset<128> pressed_;
+    std::bitset<256> pressed_;
     bool sustain_{};
     bool recording_{};
+    u64 notes_{};
     InstrumentKind instrument_{};
     f64 started_ms_{};
     std::vector<PlayedInputEvent> events_;
-    u64 notes_{};
 };
 
 } // namespace zorv

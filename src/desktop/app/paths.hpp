@@ -17,6 +17,7 @@ struct DataPaths {
 
     Path db_path() const { return data_root / "quillomere.db"; }
     Path soundfonts_dir() const { return data_root / "soundfonts"; }
+    Path builtin_soundfont() const { return soundfonts_dir() / "quillomere_gm.sf2"; }
     Path curriculum_dir() const { return data_root / "curriculum"; }
     Path library_dir() const { return data_root / "library"; }
     Path recordings_dir() const { return data_root / "recordings"; }

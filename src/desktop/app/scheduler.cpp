@@ -2,19 +2,55 @@
 
 #include "base/threads.hpp"
 
+#include <algorithm>
+
 namespace zorv {
 
 namespace {
 
-constexpr auto frame_time = std::chrono::milliseconds(16);
+constexpr f64 frame_ms = 16, session_step_ms = 2;
+
+enum class Practice { none, free, graded };
+
+struct Moved {
+    Practice practice{};
+    bool playing{};
+};
+
+Moved move_session_on(AppState& state, f64 elapsed_ms) {
+    return state.session.with([&](LiveSession* live) -> Moved {
+        if (!live) return {};
+        SessionEvents due;
+        live->advance(elapsed_ms, due);
+        sound(state, *live, due);
+        return {live->free_play ? Practice::free : Practice::graded, live->is_playing()};
+    });
+}
+
+void hear_keyboards(AppState& state) {
+    while (const auto input = state.midi.next_input()) hear(state, *input);
+}
+
+/// Returns when the next pass is due. A key that is struck before then is heard at once.
+f64 pass(AppState& state, f64 now_ms, f64 elapsed_ms) {
+    const auto [practice, playing] = move_session_on(state, elapsed_ms);
+    const f64 click_ms = state.metronome.tick(now_ms, practice != Practice::graded);
+    const f64 music_ms = state.music.tick(now_ms, practice != Practice::none);
+    hear_keyboards(state);
+    return std::min({click_ms, music_ms, now_ms + (playing ? session_step_ms : frame_ms)});
+}
 
 void run(AppState& state) {
-    auto next = std::chrono::steady_clock::now();
+    f64 last_ms = state.clock_ms(), next_frame_ms = last_ms;
     while (!state.is_stopping()) {
-        state.telemetry.publish();
-        next =
-            std::max(next + frame_time, std::chrono::steady_clock::now()); // a late frame is not made up for
-        std::this_thread::sleep_until(next);
+        const f64 now_ms = state.clock_ms();
+        const f64 next_ms = pass(state, now_ms, now_ms - std::exchange(last_ms, now_ms));
+        if (now_ms >= next_frame_ms) {
+            state.telemetry.publish();
+            next_frame_ms = std::max(next_frame_ms + frame_ms, now_ms);
+        }
+        const std::chrono::duration<f64, std::milli> rest(std::max(next_ms - state.clock_ms(), 0.0));
+        state.midi.wait_for_input(std::chrono::duration_cast<std::chrono::nanoseconds>(rest));
     }
 }
 

@@ -7,6 +7,7 @@
 #include "desktop/api/telemetry.hpp"
 #include "engine/session.hpp"
 
+#include <bitset>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -22,18 +23,20 @@ struct LiveSession {
 
     /// The same piece anew from its start, with another configuration.
     void rebuild(const SessionConfig& config);
-    /// Keeps what was graded since the last call for the interface to show.
-    void collect_flashes();
 
     bool is_playing() const { return started && !paused; }
-    /// Whether played notes are graded.
-    bool listens() const { return !paused && !free_play && !session.finished(); }
+    /// Appends what falls due.
+    void advance(f64 elapsed_ms, SessionEvents& due);
+    /// Grades what the player does, unless nothing is to be graded now.
+    void hear(PlayedInputEvent event, f64 latency_ms);
+    /// On these the player is heard, whatever voice the score gives them.
+    bool is_players_channel(u8 channel) const;
 
     std::string id = new_uuid();
     std::string account_id;
     std::string source_type, source_id;
     InstrumentKind instrument{};
-    u8 tone_program{};                     ///< the sound of the player's part, whatever the score says
+    u8 tone_program{};                     ///< the player's voice
     std::optional<u64> variant;            ///< the set of a designed lesson
     std::optional<WaitPolicy> wait_policy; ///< of a designed lesson
     std::vector<FreeRegion> free_regions;  ///< bars to play anything in: they survive every rebuild
@@ -45,6 +48,12 @@ struct LiveSession {
     bool used_sustain_pedal{};
     std::vector<NoteFlash> flashes; ///< the last 12, oldest first
     std::chrono::steady_clock::time_point opened_at = std::chrono::steady_clock::now();
+
+private:
+    void prepare();
+    void collect_flashes();
+
+    std::bitset<256> played_channels_;
 };
 
 class SessionSlot {
@@ -63,7 +72,7 @@ private:
     friend std::unique_ptr<LiveSession> replace_session(AppState&, std::unique_ptr<LiveSession>);
 };
 
-/// Puts a session, or none, in the place of the running one, which falls silent, forgets the keys held down
+/// Puts a session, or none, in the place of the running one, which falls silent, lets go the keys held down
 /// and is returned. The new one has the player's sound. This is the only way in and out of the slot.
 std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next);
 

@@ -4,11 +4,17 @@
 
 #include "desktop/api/telemetry.hpp"
 #include "desktop/app/active_account.hpp"
+#include "desktop/app/ambient_player.hpp"
 #include "desktop/app/contents.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/metronome.hpp"
+#include "desktop/app/session_slot.hpp"
+#include "desktop/app/takes.hpp"
+#include "desktop/audio/host.hpp"
 #include "desktop/http/telemetry_feed.hpp"
+#include "midi/manager.hpp"
 
 #include <atomic>
-#include <chrono>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -16,10 +22,13 @@
 
 namespace zorv {
 
+constexpr std::string_view log_target = "zorv_desktop::state";
+
 class AppState {
 public:
-    /// `mode` is "desktop" or "server".
-    AppState(DataPaths paths, std::string mode, Contents contents);
+    /// `mode` is "desktop" or "server". Works from the start as the active account wishes.
+    AppState(DataPaths paths, std::string mode, Contents contents, std::unique_ptr<AudioHost> audio,
+             std::shared_ptr<MidiDevices> midi = system_midi_devices());
 
     const DataPaths paths;
     const std::string mode;
@@ -27,11 +36,18 @@ public:
     const Courses courses;
     const SongShelf shelf;
     ActiveAccount active_account;
+    AudioHost& audio;
+    MidiManager midi;
+    SessionSlot session;
+    LiveInput input;
+    Metronome metronome;
+    AmbientPlayer music;
+    Takes takes;
     TelemetryFeed telemetry;
 
     /// The time that sessions run by.
-    f64 clock_ms() const;
-    TelemetryFrame telemetry_frame() const;
+    f64 clock_ms() const { return audio.clock_ms(); }
+    TelemetryFrame telemetry_frame();
 
     /// Begins the orderly end of the program. Callable from any thread; only the first call counts.
     void shut_down();
@@ -41,7 +57,7 @@ public:
 
 private:
     const std::unique_ptr<Repository> store_;
-    const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+    const std::unique_ptr<AudioHost> audio_;
     std::atomic<bool> stopping_ = false;
     std::mutex mutex_; // guards the next line
     std::vector<std::function<void()>> shut_down_calls_;

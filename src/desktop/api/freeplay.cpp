@@ -1,0 +1,114 @@
+// Playing without a lesson: the voice, the metronome, and takes to record and listen to.
+
+#include "desktop/api/parameters.hpp"
+#include "desktop/api/routes.hpp"
+
+namespace zorv {
+
+namespace {
+
+struct FreeplayVoiceRequest {
+    u8 program{};
+};
+JSON_RECORD(FreeplayVoiceRequest, KEY(program))
+
+struct FreeplayMetronomeRequest {
+    bool enabled{};
+    f64 bpm{};
+    std::optional<std::string> drums;
+};
+JSON_RECORD(FreeplayMetronomeRequest, KEY(enabled), KEY(bpm), KEY(drums, Dflt))
+
+struct FreeplayRecordStartRequest {
+    std::string account_id;
+    InstrumentKind instrument{};
+};
+JSON_RECORD(FreeplayRecordStartRequest, KEY(account_id), KEY(instrument))
+
+struct FreeplayRecordStopRequest {
+    std::string account_id, title;
+};
+JSON_RECORD(FreeplayRecordStopRequest, KEY(account_id), KEY(title))
+
+Result<Account, ApiError> known_account(AppState& state, const std::string& id) {
+    auto account = TRY(state.store.get_account(id));
+    if (!account) return fail(ApiError(404, fmt::format("account '{}'", id)));
+    return std::move(*account);
+}
+
+Result<json::Value, ApiError> start_recording(AppState& state, const FreeplayRecordStartRequest& request) {
+    TRY(known_account(state, request.account_id));
+    state.input.start_recording(request.instrument, state.clock_ms());
+    return json::Value{{"recording", true}};
+}
+
+Result<FreeplayTakeDto, ApiError> stop_recording(AppState& state, const FreeplayRecordStopRequest& request) {
+    TRY(stored_file(state.paths.recordings_dir(), request.account_id));
+    TRY(known_account(state, request.account_id));
+    Recording recording = state.input.stop_recording(state.clock_ms());
+    FreeplayTake take;
+    take.meta.title = request.title;
+    take.meta.instrument = recording.instrument;
+    take.meta.duration_ms = recording.duration_ms;
+    take.account_id = request.account_id;
+    take.program = state.input.voice;
+    take.events = std::move(recording.events);
+    auto kept = state.takes.add(std::move(take));
+    if (!kept) return fail(ApiError(500, kept.error()));
+    return std::move(*kept);
+}
+
+Result<std::vector<FreeplayTakeDto>, ApiError> list_takes(AppState& state, const std::string& account_id) {
+    TRY(known_account(state, account_id));
+    return state.takes.list(account_id);
+}
+
+Result<json::Value, ApiError> replay(AppState& state, const std::string& take_id) {
+    const auto take = state.takes.find(take_id);
+    if (!take) return fail(ApiError(404, fmt::format("take '{}' not found", take_id)));
+    auto score = take_score(*take);
+    if (!score) return fail(bad_request(score.error()));
+    const f64 duration_ms = score->duration_ms;
+
+    const SessionConfig listen{.mode = PracticeMode::DemoListen,
+                               .metronome_enabled = false,
+                               .count_in_bars = 0,
+                               .pass_threshold_pct = 0};
+    auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(*score)), listen);
+    live->account_id = take->account_id;
+    live->source_type = "freeplay_replay";
+    live->source_id = take_id;
+    live->instrument = take->meta.instrument;
+    live->tone_program = take->program;
+    live->free_play = live->started = true;
+    replace_session(state, std::move(live));
+    return json::Value{{"duration_ms", duration_ms}, {"ok", true}, {"take_id", take_id}};
+}
+
+} // namespace
+
+void add_freeplay_routes(Router& router, AppState& state) {
+    router.post<FreeplayVoiceRequest>("/api/freeplay/voice",
+                                      [&](const Request&, FreeplayVoiceRequest request) {
+                                          const u8 program = std::min<u8>(request.program, 127);
+                                          set_voice(state, program);
+                                          return json::Value{{"program", program}};
+                                      });
+    router.post<FreeplayMetronomeRequest>(
+        "/api/freeplay/metronome", [&](const Request&, FreeplayMetronomeRequest request) {
+            const f64 bpm = state.metronome.set(request.enabled, request.bpm);
+            return json::Value{{"bpm", bpm}, {"enabled", request.enabled}};
+        });
+    router.post<FreeplayRecordStartRequest>(
+        "/api/freeplay/record/start",
+        [&](const Request&, FreeplayRecordStartRequest request) { return start_recording(state, request); });
+    router.post<FreeplayRecordStopRequest>(
+        "/api/freeplay/record/stop",
+        [&](const Request&, FreeplayRecordStopRequest request) { return stop_recording(state, request); });
+    router.get("/api/freeplay/takes/:account_id",
+               [&](const Request& request) { return list_takes(state, request.param("account_id")); });
+    router.post("/api/freeplay/takes/:take_id/replay",
+                [&](const Request& request) { return replay(state, request.param("take_id")); });
+}
+
+} // namespace zorv

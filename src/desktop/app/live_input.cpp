@@ -1,0 +1,125 @@
+#include "desktop/app/live_input.hpp"
+
+#include "base/log.hpp"
+#include "desktop/app/state.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+constexpr u8 sustain_controller = 64;
+constexpr bool silences_everything(u8 controller) {
+    return controller == 120 || controller == 121 || controller == 123;
+}
+
+void grade(AppState& state, const PlayedInputEvent& event) {
+    state.session.with([&](LiveSession* live) {
+        if (live) live->hear(event, state.input.latency_ms);
+    });
+}
+
+void turn_controller(AppState& state, u8 controller, u8 value) {
+    state.audio.send(SynthCommand::control_change(player_channel, controller, value));
+    if (controller == sustain_controller) hold_pedal(state, value >= 64);
+    if (!silences_everything(controller)) return;
+    for (const u8 pitch : state.input.held().pitches) release(state, pitch);
+    hold_pedal(state, false);
+}
+
+} // namespace
+
+void press(AppState& state, u8 pitch, u8 velocity) {
+    state.audio.send(SynthCommand::note_on(player_channel, pitch, velocity));
+    grade(state, state.input.follow(pitch, velocity, state.clock_ms()));
+}
+
+void release(AppState& state, u8 pitch) {
+    state.audio.send(SynthCommand::note_off(player_channel, pitch));
+    grade(state, state.input.follow(pitch, 0, state.clock_ms()));
+}
+
+void hold_pedal(AppState& state, bool down) {
+    state.input.hold_pedal(down);
+    grade(state, {.sustain_down = down});
+}
+
+void set_voice(AppState& state, u8 program) {
+    state.input.voice = program;
+    state.session.with([&](LiveSession* live) {
+        if (live) live->tone_program = program;
+        state.audio.send(SynthCommand::program_change(player_channel, program));
+    });
+}
+
+void hear(AppState& state, const MidiInput& input) {
+    const MidiEvent& event = input.event;
+    const u8 value = static_cast<u8>(event.value);
+    switch (event.kind) {
+    case MidiEvent::Kind::note_on: press(state, event.number, value); break;
+    case MidiEvent::Kind::note_off: release(state, event.number); break;
+    case MidiEvent::Kind::control_change: turn_controller(state, event.number, value); break;
+    case MidiEvent::Kind::pitch_bend:
+        return state.audio.send(SynthCommand::pitch_bend(player_channel, event.value));
+    case MidiEvent::Kind::program_change:
+        if (event.channel == player_channel) return set_voice(state, event.number);
+        return state.audio.send(SynthCommand::program_change(event.channel, event.number));
+    case MidiEvent::Kind::device_disconnected:
+        return log::warn(log_target, "MIDI device disconnected: {}", input.device_name);
+    case MidiEvent::Kind::device_connected:
+        return log::info(log_target, "MIDI device reconnected: {}", input.device_name);
+    }
+    (void)state.midi.send(event); // for those who hear themselves through another instrument
+}
+
+HeldInput LiveInput::held() const {
+    std::lock_guard lock(mutex_);
+    HeldInput held{{}, sustain_, recording_, notes_};
+    for (u32 pitch = 0; pitch < pressed_.size(); ++pitch)
+        if (pressed_[pitch]) held.pitches.push_back(static_cast<u8>(pitch));
+    return held;
+}
+
+void LiveInput::let_go() {
+    std::lock_guard lock(mutex_);
+    pressed_.reset();
+    sustain_ = false;
+}
+
+PlayedInputEvent LiveInput::follow(u8 pitch, u8 velocity, f64 now_ms) {
+    std::lock_guard lock(mutex_);
+    const bool struck = velocity > 0;
+    pressed_[pitch] = struck;
+    PlayedInputEvent event{std::max(now_ms - started_ms_, 0.0), pitch, velocity, struck, sustain_, {}};
+    if (recording_) {
+        events_.push_back(event);
+        notes_ += struck;
+    }
+    return event;
+}
+
+void LiveInput::hold_pedal(bool down) {
+    std::lock_guard lock(mutex_);
+    sustain_ = down;
+}
+
+void LiveInput::start_recording(InstrumentKind instrument, f64 now_ms) {
+    std::lock_guard lock(mutex_);
+    recording_ = true;
+    instrument_ = instrument;
+    started_ms_ = now_ms;
+    events_.clear();
+    notes_ = 0;
+}
+
+Recording LiveInput::stop_recording(f64 now_ms) {
+    std::lock_guard lock(mutex_);
+    recording_ = false;
+    notes_ = 0;
+    Recording recording{instrument_, std::max(now_ms - started_ms_, 0.0), std::exchange(events_, {})};
+    if (!recording.events.empty()) recording.duration_ms = recording.events.back().timestamp_ms;
+    return recording;
+}
+
+} // namespace zorv

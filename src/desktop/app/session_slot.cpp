@@ -1,0 +1,107 @@
+#include "desktop/app/session_slot.hpp"
+
+#include "desktop/app/metronome.hpp"
+#include "desktop/app/state.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+LiveSession::LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config,
+                         std::vector<FreeRegion> free_regions)
+    : free_regions(std::move(free_regions)), session(std::move(score), config) {
+    prepare();
+}
+
+void LiveSession::rebuild(const SessionConfig& config) {
+    session = PracticeSession(session.score(), config);
+    flashes.clear();
+    prepare();
+}
+
+void LiveSession::prepare() {
+    session.set_free_regions(free_regions);
+    played_channels_.reset();
+    const SongScore& score = *session.score();
+    for (const NoteEvent& note : score.notes)
+        if (is_to_play(score, note, session.config().hand_filter)) played_channels_.set(note.channel);
+}
+
+bool LiveSession::is_players_channel(u8 channel) const {
+    return played_channels_.test(channel) || (free_play && channel == player_channel);
+}
+
+void LiveSession::advance(f64 elapsed_ms, SessionEvents& due) {
+    if (!is_playing()) return;
+    session.advance(elapsed_ms, due);
+    collect_flashes();
+}
+
+void LiveSession::hear(PlayedInputEvent event, f64 latency_ms) {
+    // Keys let go during a pause must not count as held for ever.
+    if (free_play || session.finished() || (event.is_note_on && !is_playing())) return;
+    used_sustain_pedal |= event.sustain_down;
+    event.timestamp_ms = std::max(session.playhead_ms() - session.config().tempo_factor * latency_ms, 0.0);
+    session.handle_input(event, latency_ms);
+    collect_flashes();
+}
+
+void LiveSession::collect_flashes() {
+    constexpr std::size_t most = 12;
+    std::vector<GradedEvent> graded;
+    session.take_graded(graded);
+    for (const GradedEvent& event : graded)
+        flashes.push_back({event.pitch, event.grade, event.offset_ms, event.time_ms});
+    if (flashes.size() > most) flashes.erase(flashes.begin(), flashes.end() - most);
+}
+
+namespace {
+
+void silence(AppState& state) {
+    state.audio.send(SynthCommand::all_notes_off());
+    (void)state.midi.silence_output();
+}
+
+} // namespace
+
+std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next) {
+    {
+        std::lock_guard lock(state.session.mutex_);
+        silence(state);
+        const u8 voice = next ? next->tone_program : state.input.voice.load();
+        state.audio.send(SynthCommand::program_change(player_channel, voice));
+        state.session.live_.swap(next);
+    }
+    state.input.let_go();
+    return next;
+}
+
+void sound(AppState& state, const LiveSession& live, const SessionEvents& events) {
+    const auto send = [&](const SynthCommand& command, const MidiEvent& message) {
+        state.audio.send(command);
+        (void)state.midi.send(message);
+    };
+    for (const auto& [kind, channel, first, second] : events) {
+        switch (kind) {
+        case SessionEvent::NoteOn:
+            send(SynthCommand::note_on(channel, first, second), MidiEvent::note_on(channel, first, second));
+            break;
+        case SessionEvent::NoteOff:
+            send(SynthCommand::note_off(channel, first), MidiEvent::note_off(channel, first));
+            break;
+        case SessionEvent::Controller:
+            send(SynthCommand::control_change(channel, first, second),
+                 MidiEvent::control_change(channel, first, second));
+            break;
+        case SessionEvent::Program: {
+            const u8 voice = live.is_players_channel(channel) ? live.tone_program : first;
+            send(SynthCommand::program_change(channel, voice), MidiEvent::program_change(channel, voice));
+            break;
+        }
+        case SessionEvent::Click: click(state.audio, channel == 1); break;
+        case SessionEvent::AllNotesOff: silence(state); break;
+        }
+    }
+}
+
+} // namespace zorv

@@ -1,0 +1,96 @@
+#include "desktop/app/sound_settings.hpp"
+
+#include "base/log.hpp"
+#include "base/numbers.hpp"
+#include "base/text.hpp"
+#include "desktop/api/settings.hpp"
+#include "desktop/app/state.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+/// A name that is blank is none.
+std::optional<std::string> chosen(const std::optional<std::string>& device) {
+    if (!device || is_blank(*device)) return {};
+    return std::string(trim(*device));
+}
+
+void set_levels(AppState& state, const AccountSettingsDto& settings) {
+    const auto set_gain = [&](u8 channel, f64 volume) {
+        const u8 gain = round_to<u8>(clamp_finite(volume, 0.0, 1.0, 0.0) * 127);
+        state.audio.send(SynthCommand::set_channel_gain(channel, gain));
+    };
+    set_gain(player_channel, settings.instrument_volume);
+    for (u8 channel = player_channel + 1; channel < percussion_channel; ++channel)
+        set_gain(channel, settings.accompaniment_volume);
+    set_gain(percussion_channel, settings.metronome_volume);
+    state.input.latency_ms = clamp_finite(settings.audio_latency_offset_ms, -250.0, 500.0, 0.0);
+}
+
+void set_voices(AppState& state, const AccountSettingsDto& settings) {
+    const u8 voice = tone_program(settings, settings.active_instrument);
+    // Who only turns the volume in a lesson keeps the lesson's voice.
+    if (voice != state.input.voice) set_voice(state, voice);
+    state.music.set_sound({
+        .enabled = settings.background_music_enabled,
+        .volume = clamp_finite(settings.background_music_volume, 0.0, 1.0, 0.0),
+        .instrument = settings.active_instrument,
+        .piano_program = tone_program(settings, InstrumentKind::Piano),
+        .guitar_program = tone_program(settings, InstrumentKind::Guitar),
+    });
+    const bool bass = settings.active_instrument == InstrumentKind::Bass;
+    state.audio.set_monitor({
+        .enabled = settings.guitar_monitor_enabled,
+        .gain = static_cast<f32>(clamp_finite(settings.guitar_monitor_gain, 0.0, 1.5, 0.85)),
+        .gate_db = static_cast<f32>(clamp_finite(settings.noise_gate_db, -65.0, -18.0, -50.0)),
+        .program = tone_program(settings, bass ? InstrumentKind::Bass : InstrumentKind::Guitar),
+    });
+}
+
+void choose_audio(AppState& state, const AccountSettingsDto& settings) {
+    const auto soundfont = chosen(settings.soundfont_path);
+    if (const auto loaded =
+            state.audio.load_soundfont(soundfont ? Path(*soundfont) : state.paths.builtin_soundfont());
+        !loaded)
+        log::warn(log_target, "Could not load SoundFont: {}", loaded.error().text);
+    if (state.audio.is_headless()) return;
+    const auto output = chosen(settings.audio_output_device);
+    if (const auto switched = state.audio.switch_output(output); !switched)
+        log::warn(log_target, "Could not switch audio output to {}: {}",
+                  output ? fmt::format("'{}'", *output) : "the system's default", switched.error().text);
+}
+
+void choose_midi(AppState& state, const AccountSettingsDto& settings) {
+    const MidiStatus status = state.midi.status();
+    const auto input = chosen(settings.midi_input_device);
+    if (!settings.midi_manual_lock) {
+        (void)state.midi.auto_connect_inputs();
+    } else if (input && status.inputs != std::vector{*input}) {
+        if (const auto connected = state.midi.connect_input(*input); !connected)
+            log::warn(log_target, "Could not connect manual MIDI input '{}': {}", *input,
+                      connected.error().text());
+    }
+    const auto output = chosen(settings.midi_output_device);
+    if (output == status.output_name) return;
+    if (!output) return state.midi.disconnect_output();
+    if (const auto connected = state.midi.connect_output(*output); !connected)
+        log::warn(log_target, "Could not connect MIDI output '{}': {}", *output, connected.error().text());
+}
+
+} // namespace
+
+void apply_account_settings(AppState& state, const std::string& account_id) {
+    const auto row = state.store.get_settings(account_id);
+    if (!row)
+        return log::warn(log_target, "No settings for account '{}': {}", account_id, row.error().message());
+    const AccountSettingsDto settings = read_settings(*row);
+    set_levels(state, settings);
+    set_voices(state, settings);
+    choose_audio(state, settings);
+    choose_midi(state, settings);
+}
+
+} // namespace zorv

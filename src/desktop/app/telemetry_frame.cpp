@@ -1,0 +1,60 @@
+// The picture of the live state. Each part is taken under its own lock, so it is no single moment.
+
+#include "core/note_names.hpp"
+#include "desktop/app/state.hpp"
+
+namespace zorv {
+
+namespace {
+
+void describe(const LiveSession& live, TelemetryFrame& frame) {
+    const SessionStatus status = live.session.status();
+    frame.has_active_session = true;
+    frame.session_id = live.id;
+    frame.source_type = live.source_type;
+    frame.source_id = live.source_id;
+    frame.instrument = live.instrument;
+    frame.playhead_ms = status.playhead_ms;
+    frame.duration_ms = status.duration_ms;
+    frame.is_playing = live.is_playing();
+    frame.is_paused = live.paused;
+    frame.is_waiting_for_input = status.waiting;
+    frame.is_finished = status.finished;
+    frame.in_count_in = status.counting_in;
+    frame.waiting_pitches = status.waiting_pitches;
+    frame.current_combo = status.combo;
+    frame.accuracy_pct = status.accuracy_pct;
+    frame.notes_hit = status.graded;
+    frame.notes_missed = status.missed;
+    frame.notes_wrong = status.wrong;
+    frame.recent_flashes = live.flashes;
+    for (const NoteResult& note : live.session.note_results())
+        frame.note_outcomes.insert_or_assign(note.note_id, note.grade);
+    if (!live.free_play) frame.live_score = live.session.live_score();
+}
+
+} // namespace
+
+TelemetryFrame AppState::telemetry_frame() {
+    TelemetryFrame frame;
+    frame.server_time_ms = clock_ms();
+
+    HeldInput held = input.held();
+    frame.active_chord_name = name_chord(held.pitches);
+    frame.pressed_pitches = std::move(held.pitches);
+    frame.sustain_down = held.sustain;
+    frame.freeplay_recording = held.recording;
+    frame.freeplay_note_count = held.recorded_notes;
+
+    MidiStatus keyboards = midi.status();
+    frame.physical_midi_connected = keyboards.connected();
+    frame.connected_midi_input = std::move(keyboards.input_label);
+    frame.connected_midi_ports = std::move(keyboards.inputs);
+
+    session.with([&](const LiveSession* live) {
+        if (live) describe(*live, frame);
+    });
+    return frame;
+}
+
+} // namespace zorv
