@@ -40,7 +40,8 @@ struct SiteTest : testing::Test {
     }
     ~SiteTest() { std::filesystem::remove_all(folder); }
 
-    Response ask(std::string method, const std::string& target, TextPairs headers = {}, std::string body = "") {
+    Response ask(std::string method, const std::string& target, TextPairs headers = {},
+                 std::string body = "") {
         Request request;
         request.method = std::move(method);
         request.path = target.substr(0, target.find('?'));
