@@ -6,6 +6,7 @@
 #include "core/note_names.hpp"
 #include "curriculum/beginner.hpp"
 #include "curriculum/content_check.hpp"
+#include "curriculum/song_compiler.hpp"
 
 #include <algorithm>
 
@@ -37,6 +38,8 @@ public:
             auto read = parse_songs(file, *text);
             if (!read) return complain(read.error().message());
             unit = {file, "library", read->instrument, {{"tier", ""}}, std::move(read->songs)};
+            if (const auto compiled = compile_songs(file, *text); !compiled)
+                return complain(compiled.error().message());
         } else {
             auto read = parse_unit(file, *text);
             if (!read) return complain(read.error().message());

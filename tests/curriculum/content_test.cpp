@@ -10,7 +10,9 @@
 #include "curriculum/trail.hpp"
 
 #include <algorithm>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <set>
 
 namespace zorv {
 namespace {
@@ -51,6 +53,22 @@ TEST(Content, TheTrailNamesTheUnitsInTheirPhases) {
         EXPECT_EQ(unit->def.id + ".qv", file.name());
         EXPECT_EQ(unit->def.lessons.size(), 8U) << unit->def.id;
     }
+}
+
+TEST(Content, OlderSongsAndTheirSuccessorsNameEachOther) {
+    std::set<std::pair<std::string, std::string>> mapped, replaced;
+    const auto map = parse_id_map(embedded::text("songs/id_map.tsv"));
+    ASSERT_TRUE(map) << map.error().message();
+    for (const IdMapping& row : *map)
+        if (row.new_id) mapped.emplace(row.old_id, *row.new_id);
+    for (const embedded::File& file : embedded::files) {
+        if (!file.path.starts_with("songs/") || !file.path.ends_with(".qv")) continue;
+        const auto songs = compile_songs(file.name(), file.text);
+        ASSERT_TRUE(songs) << songs.error().message();
+        for (const Song& song : *songs)
+            for (const std::string& old : song.entry.replaces) replaced.emplace(old, song.entry.base.id);
+    }
+    EXPECT_EQ(mapped, replaced);
 }
 
 } // namespace
