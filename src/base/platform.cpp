@@ -30,6 +30,8 @@ void name_thread(const std::string& name) {
     ::pthread_setname_np(::pthread_self(), name.substr(0, 15).c_str()); // longer names are refused, not cut
 }
 
+void give_way() { (void)::nice(10); } // of this thread only, on Linux
+
 void fill_random(std::span<u8> bytes) {
     while (!bytes.empty()) {
         const ssize_t got = ::getrandom(bytes.data(), bytes.size(), 0);

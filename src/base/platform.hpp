@@ -20,6 +20,8 @@ bool is_trusted_file(const std::filesystem::path& path);
 
 /// Shown by debuggers and system monitors; cut to what the system can hold.
 void name_thread(const std::string& name);
+/// For work that may take longer, but must not hold up what is heard and seen. Holds for the calling thread.
+void give_way();
 /// Unguessable bytes.
 void fill_random(std::span<u8> bytes);
 /// What to add to UTC for this machine's time at that moment.

@@ -97,11 +97,9 @@ void Connection::Close::operator()(sqlite3* handle) const { sqlite3_close(handle
 void Connection::Close::operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
 
 Connection::Connection(const std::filesystem::path& file) {
-    // An absolute path is a file's name and nothing else; "file:…?mode=memory" would be read as a URI.
-    const std::string name = std::filesystem::absolute(file).string();
     sqlite3* handle = nullptr;
     const int result = sqlite3_open_v2(
-        name.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
+        file.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
     handle_.reset(handle);
     if (result != SQLITE_OK) throw_last_error(handle);
     // Others may read or back up the file while we write, and may hold us up for a moment. What was committed

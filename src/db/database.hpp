@@ -114,7 +114,7 @@ private:
 /// A connection to the file, for one thread at a time. Whoever is given one has it alone.
 class Connection {
 public:
-    explicit Connection(const std::filesystem::path& file);
+    explicit Connection(const std::filesystem::path& file); // absolute
 
     /// Several statements without values.
     void script(const char* sql);

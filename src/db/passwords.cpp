@@ -1,6 +1,7 @@
 #include "db/passwords.hpp"
 
 #include "base/numbers.hpp"
+#include "base/platform.hpp"
 #include "base/random.hpp"
 #include "base/text.hpp"
 #include "base/types.hpp"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>
+#include <future>
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/sha.h>
@@ -46,11 +48,17 @@ std::optional<std::vector<u8>> from_hex(std::string_view text) {
 }
 
 Key derive_key(std::string_view password, std::span<const u8> salt, int rounds) {
-    Key key{};
-    PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()), salt.data(),
-                      static_cast<int>(salt.size()), rounds, EVP_sha256(), static_cast<int>(key.size()),
-                      key.data());
-    return key;
+    // On a thread that gives way: a class that logs in at once must not disturb those who play.
+    const auto derive = [&] {
+        platform::give_way();
+        Key key{};
+        const bool derived = PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
+                                               salt.data(), static_cast<int>(salt.size()), rounds,
+                                               EVP_sha256(), static_cast<int>(key.size()), key.data());
+        if (!derived) fill_random(key); // fits no password
+        return key;
+    };
+    return std::async(std::launch::async, derive).get();
 }
 
 Key first_version_key(std::string_view password, std::span<const u8> salt) {

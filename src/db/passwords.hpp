@@ -11,7 +11,7 @@ struct StoredPassword {
     std::string hash;
 };
 
-/// Takes a fifth of a second, so that guessing is slow too. Never call it with the store's lock held.
+/// Takes a fifth of a second, so that guessing is slow too. Never call it within a transaction.
 StoredPassword hash_password(std::string_view password);
 /// As slow. Also accepts the forms of earlier versions.
 bool verify_password(std::string_view password, const StoredPassword& stored);

@@ -9,10 +9,12 @@ Repository::~Repository() = default;
 
 DbResult<std::unique_ptr<Repository>> Repository::open(const std::filesystem::path& file) {
     std::error_code error;
-    if (file.has_parent_path()) std::filesystem::create_directories(file.parent_path(), error);
+    // An absolute path is a file's name and nothing else; "file:…?mode=memory" would be read as a URI.
+    const auto path = std::filesystem::absolute(file, error);
+    if (!error) std::filesystem::create_directories(path.parent_path(), error);
     if (error) return fail(DbError{.kind = DbError::Kind::Io, .text = error.message()});
     try {
-        return std::unique_ptr<Repository>(new Repository(std::make_unique<Database>(file)));
+        return std::unique_ptr<Repository>(new Repository(std::make_unique<Database>(path)));
     } catch (DbError& failed) {
         return fail(std::move(failed));
     }

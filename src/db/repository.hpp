@@ -44,7 +44,7 @@ public:
     // Settings
     DbResult<AccountSettings> get_settings(std::string_view account_id);
     /// The only way to write settings: `change` gets the row as it is now, so nothing written by another
-    /// thread is lost. It must not call the store.
+    /// thread is lost. It must not call the store itself.
     DbResult<AccountSettings> change_settings(std::string_view account_id,
                                               const std::function<void(AccountSettings&)>& change);
 

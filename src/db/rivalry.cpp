@@ -13,6 +13,15 @@ void save(Connection& db, CompetitiveRating& rating) {
     insert(db, rating, overwrite<CompetitiveRating>());
 }
 
+void ensure_week(Connection& db, std::string_view account_id, std::string_view instrument,
+                 const WeeklyChallengeRow& week) {
+    db.execute("INSERT INTO weekly_challenges "
+               "(account_id, instrument, week_start, camp, player_mu, best_points, runs, updated_at) "
+               "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8) ON CONFLICT DO NOTHING",
+               account_id, instrument, week.week_start, week.camp, week.player_mu, week.best_points,
+               week.runs, now());
+}
+
 } // namespace
 
 DB_TABLE(LeaderboardEntry, "competitive_ratings JOIN accounts ON accounts.id = account_id", account_id, name,
@@ -81,19 +90,6 @@ DbResult<std::vector<WeeklyChallengeRow>> Repository::list_weekly_challenges(std
             account_id, instrument);
     });
 }
-
-namespace {
-
-void ensure_week(Connection& db, std::string_view account_id, std::string_view instrument,
-                 const WeeklyChallengeRow& week) {
-    db.execute("INSERT INTO weekly_challenges "
-               "(account_id, instrument, week_start, camp, player_mu, best_points, runs, updated_at) "
-               "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8) ON CONFLICT DO NOTHING",
-               account_id, instrument, week.week_start, week.camp, week.player_mu, week.best_points,
-               week.runs, now());
-}
-
-} // namespace
 
 DbResult<void> Repository::ensure_weekly_challenge(std::string_view account_id, std::string_view instrument,
                                                    const WeeklyChallengeRow& week) {

@@ -37,6 +37,14 @@ TEST_F(Storage, MigratesOnce) {
     EXPECT_EQ(migrations(), first);
 }
 
+TEST_F(Storage, ANameThatLooksLikeAnAddressIsAFile) {
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(folder);
+    value_of(Repository::open("file:memory?mode=memory"));
+    EXPECT_TRUE(std::filesystem::exists("file:memory?mode=memory"));
+    std::filesystem::current_path(before);
+}
+
 TEST_F(Storage, RefusesAFileWithAnotherHistory) {
     sql([](Connection& db) {
         db.script("UPDATE schema_migrations SET name = 'old_name' WHERE version = 2");
