@@ -43,6 +43,27 @@ TEST_F(ServerTest, TakesBodiesUpToTheRoutesLimit) {
                       EndsWith("Failed to buffer the request body: length limit exceeded")));
 }
 
+TEST_F(ServerTest, StandsOddRequests) {
+    Router router;
+    router.get("/api/:name", [](const Request& request) -> json::Value {
+        if (request.param("name") == "huge") throw std::bad_alloc();
+        return json::Value(request.param("name"));
+    });
+    const u16 port = start(std::move(router));
+    for (const std::string line : {"GET ?x", "GET *", "GET //", "OPTIONS *", "GET http://localhost/api/x",
+                                   "X /api/x", "GET /api/%", "GET /api/huge"})
+        EXPECT_THAT(ask(port, line), StartsWith("HTTP/1.1 ")) << line;
+    for (const std::string& bytes :
+         {std::string("\0\xff\r\n\r\n", 6), std::string("GET / HTTP/9.9\r\n\r\n"),
+          "GET /" + std::string(100'000, 'a'),
+          std::string("POST /api/x HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nxyz\r\n")}) {
+        Client client(port);
+        client.send(bytes);
+        EXPECT_THAT(client.receive_all(), StartsWith("HTTP/1.1 400"));
+    }
+    EXPECT_THAT(ask(port, "GET /api/x"), EndsWith("\"x\""));
+}
+
 TEST_F(ServerTest, LetsRunningAnswersFinishWhenItStops) {
     std::promise<void> begun, go_on;
     Router router;

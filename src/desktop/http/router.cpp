@@ -8,7 +8,10 @@ namespace zorv {
 
 namespace {
 
-std::vector<std::string_view> segments_of(std::string_view path) { return split(path.substr(1), '/'); }
+std::vector<std::string_view> segments_of(std::string_view path) {
+    if (path.starts_with('/')) path.remove_prefix(1);
+    return split(path, '/');
+}
 
 bool is_param(std::string_view segment) { return segment.starts_with(':'); }
 

@@ -33,6 +33,16 @@ class TelemetrySocket;
 
 std::string text(beast::string_view view) { return {view.data(), view.size()}; }
 
+/// One request that cannot be served, for want of memory perhaps, must not end everybody's session.
+Response answer_or_apologise(const Site& site, Request request) {
+    try {
+        return site.answer(std::move(request));
+    } catch (const std::exception& exception) {
+        log::error(log_target, "A request failed: {}", exception.what());
+        return error_response({500, "internal error"});
+    }
+}
+
 } // namespace
 
 struct Server::Core {
@@ -146,6 +156,7 @@ public:
         busy_ = false;
         if (core_.stopping) return close();
         parser_.emplace();
+        parser_->header_limit(65536); // browsers send the cookies of every program on this machine
         parser_->body_limit(std::numeric_limits<u64>::max()); // the right one is known when the route is
         http::async_read_header(stream_, buffer_, *parser_,
                                 [self = shared_from_this()](error_code error, std::size_t) {
@@ -204,7 +215,7 @@ private:
 
     void answer() {
         core_.jobs.send([self = shared_from_this(), open = asio::make_work_guard(core_.io)]() mutable {
-            Response response = self->core_.site.answer(std::move(self->request_));
+            Response response = answer_or_apologise(self->core_.site, std::move(self->request_));
             // The connection must end on the I/O thread, so this job may not keep it.
             asio::post(open.get_executor(),
                        [self = std::move(self), response = std::move(response)]() mutable {
@@ -239,6 +250,7 @@ private:
     }
 
     void open_socket() {
+        if (core_.stopping) return close();
         std::make_shared<TelemetrySocket>(core_, std::move(stream_))->start(parser_->release());
     }
 

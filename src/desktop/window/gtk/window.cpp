@@ -16,6 +16,21 @@ gboolean quit(void*) {
     return G_SOURCE_REMOVE;
 }
 
+/// Three white keys with the two black ones between them.
+GdkPixbuf* make_icon() {
+    constexpr int size = 64;
+    GdkPixbuf* icon = gdk_pixbuf_new(GDK_COLORSPACE_RGB, TRUE, 8, size, size);
+    gdk_pixbuf_fill(icon, 0x2b3a55ff);
+    const auto paint = [&](int x, int y, int width, int height, guint32 color) {
+        GdkPixbuf* part = gdk_pixbuf_new_subpixbuf(icon, x, y, width, height);
+        gdk_pixbuf_fill(part, color);
+        g_object_unref(part);
+    };
+    for (const int x : {6, 24, 42}) paint(x, 8, 16, 48, 0xfdf6e3ff);
+    for (const int x : {17, 35}) paint(x, 8, 12, 28, 0x11141bff);
+    return icon;
+}
+
 WebKitWebContext* make_context(const std::string& storage) {
     WebKitWebsiteDataManager* data =
         webkit_website_data_manager_new("base-data-directory", (storage + "/data").c_str(),
@@ -29,7 +44,7 @@ WebKitWebContext* make_context(const std::string& storage) {
 
 const char* open(const char* url, const char* storage) {
     gtk_disable_setlocale();                          // numbers are read and written the same way everywhere
-    setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", 0); // with it the window stays blank on many cards
+    setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", 0); // that renderer leaves the window blank on many cards
     g_set_prgname("quillomere");
     if (!gtk_init_check(nullptr, nullptr)) return "there is no display";
 
@@ -37,6 +52,9 @@ const char* open(const char* url, const char* storage) {
     GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
     gtk_window_set_title(GTK_WINDOW(window), "Quillomere \u2014 Learn on your real instrument");
     gtk_window_set_default_size(GTK_WINDOW(window), 1360, 860);
+    GdkPixbuf* icon = make_icon();
+    gtk_window_set_icon(GTK_WINDOW(window), icon);
+    g_object_unref(icon);
     g_signal_connect(window, "destroy", G_CALLBACK(+[] { g_main_loop_quit(loop); }), nullptr);
 
     WebKitWebContext* context = make_context(storage);
