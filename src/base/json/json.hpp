@@ -22,8 +22,7 @@ template <class T> Result<T, Error> parse(std::string_view text, Source source =
     return fail(reader.take_error());
 }
 
-// A value in memory takes the way through text: one reader and one writer hold all rules, and such values are
-// small.
+// A value in memory takes the way through text. Such values are small, and so all rules stand in one place.
 template <class T> Result<T, Error> from_value(const Value& value) {
     return parse<T>(to_text(value, Layout::exact), Source::value);
 }

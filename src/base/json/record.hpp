@@ -10,8 +10,7 @@
 //     struct Opponent : std::variant<Matched, Relative> { using variant::variant; };
 //     JSON_TAGGED(Opponent, "kind", "matched", "relative") // {"kind": "relative", "offset": 200.0}
 //
-// The line makes a constant table. Ordinary functions read and write every record from its table, so that a
-// record costs the compiler next to nothing.
+// The line makes a constant table, from which ordinary functions read and write the record.
 
 #include "base/types.hpp"
 
@@ -34,8 +33,7 @@ class Writer;
 template <class T> bool read(Reader& reader, T& out);          // read.hpp
 template <class T> void write(Writer& writer, const T& value); // write.hpp
 
-/// How a key departs from the rule, which is: it must be there (an optional may be absent), and is always
-/// written.
+/// As a rule a key must be there, unless it is an optional, and is always written. The flags say otherwise:
 namespace flags {
 constexpr u8 Dflt = 1;  // may be absent, and then keeps the value that the struct gives it
 constexpr u8 Omit = 2;  // is left out when it holds none, "", [], {} or false

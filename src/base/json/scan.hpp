@@ -28,8 +28,7 @@ struct Error {
 enum class Source : u8 {
     text,
     body,  // text of a request: a value that is no name is called bad data, not bad JSON
-    value, // text that was written from a value in memory: without places, limits and checks of its
-           // characters
+    value, // text that was written from a value in memory: it has no places and needs no checks
     held,  // a part of either that is read again, after it was found to be good JSON
 };
 

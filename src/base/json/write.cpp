@@ -1,5 +1,6 @@
 #include "base/json/write.hpp"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -16,47 +17,44 @@ template <class F> void append_shortest(std::string& out, F value, int smallest,
         return;
     }
     char text[32]; // "-d.ddde-05"
-    const char* end = std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
-    const char* first = text;
+    char* end = std::to_chars(text, std::end(text), value, std::chars_format::scientific).ptr;
+    char* first = text;
     if (*first == '-') out += *first++;
-
-    const std::string_view number(first, end);
-    const auto e = number.find('e');
+    char* e = std::find(first, end, 'e');
     int exponent = 0;
-    std::from_chars(first + e + 2, end, exponent);
-    if (number[e + 1] == '-') exponent = -exponent;
-    char digits[20];
-    const int count = e == 1 ? 1 : static_cast<int>(e) - 1;
-    digits[0] = number[0];
-    for (int i = 1; i < count; ++i) digits[i] = number[i + 1];
+    std::from_chars(e + 2, end, exponent);
+    if (e[1] == '-') exponent = -exponent;
 
     if (exponent < -smallest || exponent > largest) {
-        out += number.substr(0, e);
-        out += 'e';
+        out.append(first, e + 1);
         if (exponent > 0 && layout == Layout::pretty) out += '+';
         out += std::to_string(exponent);
-    } else if (exponent < 0) {
+        return;
+    }
+    if (e - first > 1) std::swap(first[0], first[1]), ++first; // drops the point
+    const int count = static_cast<int>(e - first);
+    if (exponent < 0) {
         out += "0.";
-        out.append(-exponent - 1, '0').append(digits, count);
+        out.append(-exponent - 1, '0').append(first, e);
     } else if (exponent >= count - 1) {
-        out.append(digits, count).append(exponent - count + 1, '0');
-        out += ".0";
+        out.append(first, e).append(exponent - count + 1, '0') += ".0";
     } else {
-        out.append(digits, exponent + 1);
-        out += '.';
-        out.append(digits + exponent + 1, count - exponent - 1);
+        out.append(first, exponent + 1) += '.';
+        out.append(first + exponent + 1, e);
     }
 }
+
+// Growing a fresh buffer costs more than all the writing, so each thread keeps one.
+constexpr std::size_t largest_kept = 1 << 20;
+thread_local std::string kept_buffer;
 
 } // namespace
 
 void append_number(std::string& out, f64 value, Layout layout) { append_shortest(out, value, 5, 15, layout); }
 
 void append_number(std::string& out, f32 value, Layout layout) {
-    if (layout == Layout::exact)
-        append_number(out, f64{value}, layout);
-    else
-        append_shortest(out, value, 6, 12, layout);
+    if (layout == Layout::exact) return append_number(out, f64{value}, layout);
+    append_shortest(out, value, 6, 12, layout);
 }
 
 void append_text(std::string& out, std::string_view text) {
@@ -81,10 +79,6 @@ void append_text(std::string& out, std::string_view text) {
     out.append(run, text.end());
     out += '"';
 }
-
-// Growing a fresh buffer costs more than all the writing, so each thread keeps one.
-constexpr std::size_t largest_kept = 1 << 20;
-thread_local std::string kept_buffer;
 
 Writer::Writer(Layout layout) : out_(std::exchange(kept_buffer, {})), layout_(layout) { out_.clear(); }
 
@@ -154,8 +148,7 @@ void Writer::members(const Record& record, const void* value) {
 
 void Writer::value(const Value& value) {
     value.visit([this](const auto& data) {
-        using T = std::decay_t<decltype(data)>;
-        if constexpr (std::same_as<T, std::monostate>)
+        if constexpr (std::is_same_v<decltype(data), const std::monostate&>)
             null();
         else
             write(*this, data);
