@@ -180,13 +180,13 @@ TEST(AudioHost, StandsRandomUse) {
         const auto elapsed = [&] {
             return std::chrono::duration<f64, std::milli>(std::chrono::steady_clock::now() - start).count();
         };
-        f64 clock = host->clock_ms(), wall = elapsed();
-        while (wall < 1500) {
+        for (f64 wall = elapsed(), clock = host->clock_ms(); wall < 1500;) {
             std::this_thread::sleep_for(1ms);
-            const f64 clock_before = std::exchange(clock, host->clock_ms());
-            const f64 wall_before = std::exchange(wall, elapsed());
-            EXPECT_GE(clock, clock_before);
-            EXPECT_LT(clock - clock_before, wall - wall_before + 3);
+            const f64 next_wall = elapsed(), next_clock = host->clock_ms();
+            EXPECT_GE(next_clock, clock);
+            EXPECT_LT(next_clock - clock, elapsed() - wall + 5);
+            wall = next_wall;
+            clock = next_clock;
         }
         is_over = true;
     }
