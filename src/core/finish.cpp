@@ -1,5 +1,6 @@
 #include "core/finish.hpp"
 
+#include "base/text.hpp"
 #include "core/difficulty.hpp"
 
 #include <algorithm>
@@ -40,6 +41,18 @@ void finish_score(SongScore& score, ScoreEnd rule) {
     score.measures = score.tempo_map.measures(end);
     score.duration_ms = score.tempo_map.tick_to_ms(end);
     compute_score_difficulty(score);
+}
+
+bool finish_imported_score(SongScore& score, std::string_view fallback_title, ScoreEnd end) {
+    TempoMap& raw = score.tempo_map;
+    score.tempo_map =
+        make_tempo_map(score.ppqn, std::move(raw.tempos), std::move(raw.time_sigs), std::move(raw.key_sigs));
+    if (!has_sane_length(score.tempo_map, score_end(score, end))) return false;
+    if (score.title.empty()) score.title = trim(fallback_title);
+    if (score.title.empty()) score.title = "Untitled";
+    score.tuning = default_tuning(score.instrument);
+    finish_score(score, end);
+    return true;
 }
 
 } // namespace zorv

@@ -69,7 +69,7 @@ const GuitarTuning& tuning_by_id(InstrumentKind kind, std::string_view id) {
     return found == offered.end() ? default_tuning(kind) : *found;
 }
 
-const GuitarTuning& tuning_for_open_strings(InstrumentKind kind, const GuitarTuning& tuning) {
+GuitarTuning tuning_for_open_strings(InstrumentKind kind, const GuitarTuning& tuning) {
     const auto& open = tuning.open_midi;
     const bool playable = kind == InstrumentKind::Bass
                               ? (open.size() == 4 || open.size() == 5) && std::ranges::min(open) < 36

@@ -43,7 +43,7 @@ std::span<const GuitarTuning> tunings(InstrumentKind);                 // none f
 const GuitarTuning& default_tuning(InstrumentKind);                    // the piano has the guitar's
 const GuitarTuning& tuning_by_id(InstrumentKind, std::string_view id); // the default one if unknown
 /// `tuning` itself if it can be played on the instrument, else the instrument's default.
-const GuitarTuning& tuning_for_open_strings(InstrumentKind, const GuitarTuning& tuning);
+GuitarTuning tuning_for_open_strings(InstrumentKind, const GuitarTuning& tuning);
 
 std::optional<u8> open_midi_for_string(const GuitarTuning&, u8 string_num);
 /// The place of a pitch with the lowest fret, up to `top_fret`; the higher string where two are equal.

@@ -68,20 +68,14 @@ struct Held {
     u32 first = 0, last = 0; // places in TrackReader::struck_, from 1
 };
 
-/// What all tracks of the file add to.
-struct Song {
-    SongScore score;
-    std::string title;
-    std::vector<TempoEvent> tempos;
-    std::vector<TimeSigEvent> time_sigs;
-    std::vector<KeySigEvent> key_sigs;
-    std::array<Held, 16 * 128> held{}; // by channel and key; empty between tracks
-};
+/// By channel and key. Nothing is held between two tracks.
+using HeldKeys = std::array<Held, 16 * 128>;
 
 class TrackReader {
 public:
-    explicit TrackReader(Song& song)
-        : song_(song), first_note_(song.score.notes.size()), first_control_(song.score.controls.size()) {}
+    TrackReader(SongScore& score, HeldKeys& held)
+        : score_(score), held_(held), first_note_(score.notes.size()), first_control_(score.controls.size()) {
+    }
 
     void read(Bytes& events) {
         u8 status = 0;
@@ -127,10 +121,10 @@ private:
                 release(channel, a);
             break;
         case 0xB:
-            if (a == 64) song_.score.controls.push_back(SustainPedal{tick_, 0, channel, b, b >= 64});
+            if (a == 64) score_.controls.push_back(SustainPedal{tick_, 0, channel, b, b >= 64});
             break;
         case 0xC:
-            song_.score.controls.push_back(ProgramChange{tick_, 0, channel, a});
+            score_.controls.push_back(ProgramChange{tick_, 0, channel, a});
             if (!program_) program_ = a;
             break;
         }
@@ -148,26 +142,26 @@ private:
         if (type == 0x2F) return false;
         if (events.fault()) return false;
 
+        TempoMap& map = score_.tempo_map;
         if (type == 0x03 && name_.empty()) name_ = clean_text(data);
         if (type == 0x05)
             if (std::string text = clean_text(data); !text.empty())
                 lyrics_.push_back({tick_, std::move(text)});
-        if (type == 0x51 && data.size() >= 3)
-            song_.tempos.push_back({tick_, big_endian(data.substr(0, 3)), 0});
+        if (type == 0x51 && data.size() >= 3) map.tempos.push_back({tick_, big_endian(data.substr(0, 3)), 0});
         if (type == 0x58 && data.size() >= 2) {
             const u8 numerator = static_cast<u8>(data[0]), power = static_cast<u8>(data[1]);
             const u8 denominator = power < 8 ? 1 << power : 4;
-            song_.time_sigs.push_back({tick_, std::max<u8>(numerator, 1), denominator});
+            map.time_sigs.push_back({tick_, std::max<u8>(numerator, 1), denominator});
         }
         if (type == 0x59 && data.size() >= 2)
-            song_.key_sigs.push_back({tick_, static_cast<i8>(data[0]), data[1] != 0});
+            map.key_sigs.push_back({tick_, static_cast<i8>(data[0]), data[1] != 0});
         return true;
     }
 
     void strike(u8 channel, u8 key, u8 velocity) {
         ++strikes_[channel];
         struck_.push_back({tick_, 0, channel, key, velocity, false});
-        Held& held = song_.held[channel << 7 | key];
+        Held& held = held_[channel << 7 | key];
         const u32 place = static_cast<u32>(struck_.size());
         if (held.first == 0)
             held.first = place;
@@ -178,7 +172,7 @@ private:
 
     /// Of several strikes of one key the oldest ends first.
     void release(u8 channel, u8 key) {
-        Held& held = song_.held[channel << 7 | key];
+        Held& held = held_[channel << 7 | key];
         if (held.first == 0) return;
         Struck& note = struck_[held.first - 1];
         held.first = note.next;
@@ -196,37 +190,37 @@ private:
         while (next_lyric_ < lyrics_.size() && lyrics_[next_lyric_].tick < struck.tick) ++next_lyric_;
         if (next_lyric_ < lyrics_.size() && lyrics_[next_lyric_].tick == struck.tick)
             note.lyric = std::move(lyrics_[next_lyric_++].text);
-        song_.score.notes.push_back(std::move(note));
+        score_.notes.push_back(std::move(note));
     }
 
     void finish() {
         for (Struck& note : struck_) {
             if (note.released) continue;
             add_note(note, std::max(tick_, note.tick + 1));
-            song_.held[note.channel << 7 | note.key] = {};
+            held_[note.channel << 7 | note.key] = {};
         }
 
-        SongScore& score = song_.score;
-        const std::size_t notes = score.notes.size() - first_note_;
-        if (notes == 0 && score.controls.size() == first_control_) return;
+        const std::size_t notes = score_.notes.size() - first_note_;
+        if (notes == 0 && score_.controls.size() == first_control_) return;
 
-        u8 channel = notes == 0 ? score.controls[first_control_].channel() : 0;
+        u8 channel = notes == 0 ? score_.controls[first_control_].channel() : 0;
         for (u8 other = 0; notes > 0 && other < 16; ++other)
             if (strikes_[other] >= strikes_[channel]) channel = other;
 
-        const u64 index = score.tracks.size();
+        const u64 index = score_.tracks.size();
         const bool drums = channel == percussion_channel;
-        score.tracks.push_back({.index = index,
-                                .name = name_.empty() ? fmt::format("Track {}", index + 1) : name_,
-                                .channel = channel,
-                                .program = program_.value_or(0),
-                                .is_percussion = drums,
-                                .default_hand = drums ? Hand::Accompaniment : Hand::Unassigned,
-                                .note_count = notes});
-        for (std::size_t i = first_note_; i < score.notes.size(); ++i) score.notes[i].track_idx = index;
+        score_.tracks.push_back({.index = index,
+                                 .name = name_.empty() ? fmt::format("Track {}", index + 1) : name_,
+                                 .channel = channel,
+                                 .program = program_.value_or(0),
+                                 .is_percussion = drums,
+                                 .default_hand = drums ? Hand::Accompaniment : Hand::Unassigned,
+                                 .note_count = notes});
+        for (std::size_t i = first_note_; i < score_.notes.size(); ++i) score_.notes[i].track_idx = index;
     }
 
-    Song& song_;
+    SongScore& score_;
+    HeldKeys& held_;
     const std::size_t first_note_, first_control_;
     u64 tick_ = 0;
     std::string name_;
@@ -262,8 +256,9 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
     const u32 header = big_endian(bytes.substr(4, 4));
     const u32 format = big_endian(bytes.substr(8, 2)), division = big_endian(bytes.substr(12, 2));
 
-    Song song;
-    song.score.notes.reserve(bytes.size() / 6); // no note takes less
+    SongScore score;
+    score.notes.reserve(bytes.size() / 6); // no note takes less
+    HeldKeys held{};
     std::size_t tracks = 0;
     // Other programs count their tracks wrongly and add chunks of their own.
     for (std::string_view rest = bytes.substr(std::min<std::size_t>(8 + u64{header}, bytes.size()));
@@ -275,11 +270,11 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
             if (chunk.size() < size)
                 return midi_error(fmt::format("malformed midi: track {} is cut off", tracks));
             Bytes events(chunk);
-            TrackReader track(song);
+            TrackReader track(score, held);
             track.read(events);
             if (events.fault())
                 return midi_error(fmt::format("malformed midi: track {}: {}", tracks, events.fault()));
-            if (tracks == 1) song.title = track.name();
+            if (tracks == 1) score.title = track.name();
         }
         rest.remove_prefix(8 + chunk.size());
     }
@@ -288,18 +283,11 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
     if (division == 0) return midi_error("MIDI header has zero ticks per quarter note");
     if (tracks == 0) return midi_error("MIDI file contains no tracks");
 
-    SongScore& score = song.score;
     score.ppqn = static_cast<u16>(division);
-    score.tempo_map = make_tempo_map(score.ppqn, std::move(song.tempos), std::move(song.time_sigs),
-                                     std::move(song.key_sigs));
-    if (!has_sane_length(score.tempo_map, score_end(score, ScoreEnd::LastNoteOrControl)))
-        return midi_error("the piece has too many bars");
-    score.title = !song.title.empty() ? song.title : trim(fallback_title);
-    if (score.title.empty()) score.title = "Untitled";
     score.instrument = instrument_of(score.tracks);
-    score.tuning = default_tuning(score.instrument);
-    finish_score(score, ScoreEnd::LastNoteOrControl);
-    return std::move(score);
+    if (!finish_imported_score(score, fallback_title, ScoreEnd::LastNoteOrControl))
+        return midi_error("the piece has too many bars");
+    return score;
 }
 
 } // namespace zorv

@@ -62,18 +62,10 @@ struct PartInfo {
     bool is_percussion = false;
 };
 
-/// What all parts add to.
-struct Song {
-    SongScore score;
-    std::vector<TempoEvent> tempos;
-    std::vector<TimeSigEvent> time_sigs;
-    std::vector<KeySigEvent> key_sigs;
-    bool has_tablature = false;
-};
-
 class PartReader {
 public:
-    PartReader(Song& song, const PartInfo& info, u64 index) : song_(song), info_(info), index_(index) {}
+    PartReader(SongScore& score, const PartInfo& info)
+        : score_(score), map_(score.tempo_map), info_(info), index_(score.tracks.size()) {}
 
     void read(const Element& part) {
         for (const Element measure : part.children())
@@ -86,6 +78,7 @@ public:
         return has_upper_staff_ ? Hand::Right : Hand::Left;
     }
     u64 note_count() const { return note_count_; }
+    bool has_tablature() const { return has_tablature_; }
 
 private:
     void read_measure(const Element& measure) {
@@ -106,14 +99,14 @@ private:
                 add_tempo(positive(element.attribute("tempo")));
         }
         // A pickup bar is as long as what is in it.
-        const u64 whole_note = 4 * u64{song_.score.ppqn};
+        const u64 whole_note = 4 * u64{score_.ppqn};
         const u64 end = add_saturating(measure_start_, std::max<u64>(beats_ * whole_note / beat_type_, 1));
         const bool is_pickup = measure.attribute("implicit") == "yes" && furthest_ > measure_start_;
         measure_start_ = is_pickup ? furthest_ : std::max(end, furthest_);
     }
 
     u64 ticks(u64 duration) const {
-        const u64 ppqn = song_.score.ppqn;
+        const u64 ppqn = score_.ppqn;
         if (ppqn % divisions_ == 0) return multiply_saturating(duration, ppqn / divisions_);
         return add_saturating(multiply_saturating(duration, ppqn), divisions_ / 2) / divisions_;
     }
@@ -136,23 +129,23 @@ private:
         if (const auto divisions = number<u64>(attributes, "divisions").value_or(0)) divisions_ = divisions;
         if (const auto key = attributes.child("key"))
             if (const auto fifths = number<i8>(*key, "fifths");
-                fifths && (index_ == 0 || song_.key_sigs.empty())) {
+                fifths && (index_ == 0 || map_.key_sigs.empty())) {
                 const bool is_minor = equal_ignoring_case(key->child_text("mode").value_or(""), "minor");
-                song_.key_sigs.push_back({cursor_, *fifths, is_minor});
+                map_.key_sigs.push_back({cursor_, *fifths, is_minor});
             }
         if (const auto time = attributes.child("time")) {
             const u8 beats = number<u8>(*time, "beats").value_or(0);
             const u8 beat_type = number<u8>(*time, "beat-type").value_or(0);
             if (beats != 0 && beat_type != 0) {
-                if (index_ == 0 || song_.time_sigs.empty())
-                    song_.time_sigs.push_back({cursor_, beats, beat_type});
+                if (index_ == 0 || map_.time_sigs.empty())
+                    map_.time_sigs.push_back({cursor_, beats, beat_type});
                 beats_ = beats;
                 beat_type_ = beat_type;
             }
         }
         for (const Element clef : attributes.children())
             if (clef.name() == "clef" && equal_ignoring_case(clef.child_text("sign").value_or(""), "TAB"))
-                song_.has_tablature = true;
+                has_tablature_ = true;
     }
 
     void read_direction(const Element& direction) {
@@ -185,7 +178,7 @@ private:
     void add_tempo(std::optional<f64> quarters_per_minute) {
         if (!quarters_per_minute) return;
         const u32 us = std::max<u32>(round_to<u32>(60'000'000 / *quarters_per_minute), 1);
-        song_.tempos.push_back({cursor_, us, 0});
+        map_.tempos.push_back({cursor_, us, 0});
     }
 
     void read_note(const Element& element) {
@@ -216,15 +209,15 @@ private:
             note.finger = number<u8>(*technical, "fingering");
             note.string_num = number<u8>(*technical, "string");
             note.fret = number<u8>(*technical, "fret");
-            song_.has_tablature |= note.string_num || note.fret;
+            has_tablature_ |= note.string_num || note.fret;
         }
         const Ties ties = read_ties(element, notations);
         if (ties.stop && lengthen_tied_note(note, staff, ties.start)) return;
 
         note.dynamic_marking = marking_;
         if (const auto lyric = element.child("lyric")) note.lyric = lyric->child_text("text");
-        if (ties.start) tied_[{*pitch, staff}] = song_.score.notes.size();
-        song_.score.notes.push_back(std::move(note));
+        if (ties.start) tied_[{*pitch, staff}] = score_.notes.size();
+        score_.notes.push_back(std::move(note));
         ++note_count_;
     }
 
@@ -270,13 +263,14 @@ private:
         auto found = tied_.find({note.pitch_midi, staff});
         if (found == tied_.end()) found = tied_.lower_bound({note.pitch_midi, 0});
         if (found == tied_.end() || found->first.first != note.pitch_midi) return false;
-        NoteEvent& first = song_.score.notes[found->second];
+        NoteEvent& first = score_.notes[found->second];
         if (end_tick(note) > first.start_tick) first.duration_ticks = end_tick(note) - first.start_tick;
         if (!goes_on) tied_.erase(found);
         return true;
     }
 
-    Song& song_;
+    SongScore& score_;
+    TempoMap& map_; // raw changes, in any order
     const PartInfo info_;
     const u64 index_;
 
@@ -287,15 +281,14 @@ private:
     u64 measure_start_ = 0, cursor_ = 0, last_onset_ = 0, furthest_ = 0;
     bool has_upper_staff_ = false, has_lower_staff_ = false;
     u64 note_count_ = 0;
+    bool has_tablature_ = false;
     std::map<std::pair<u8, u8>, std::size_t> tied_; // pitch and staff to the first note
 };
 
-std::string title_of(const Element& root, std::string_view fallback) {
+std::string title_of(const Element& root) {
     const auto work = root.child("work");
-    Text title = work ? work->child_text("work-title") : std::nullopt;
-    if (!title) title = root.child_text("movement-title");
-    if (!title || title->empty()) title = trim(fallback);
-    return std::string(title->empty() ? "Untitled" : *title);
+    const Text title = work ? work->child_text("work-title") : std::nullopt;
+    return std::string(title ? *title : root.child_text("movement-title").value_or(""));
 }
 
 std::string composer_of(const Element& root) {
@@ -349,8 +342,8 @@ u16 resolution_of(const Element& root) {
     return found && multiple <= 32767 ? static_cast<u16>(multiple) : 480;
 }
 
-void add_part(Song& song, const Element& part, const std::map<std::string_view, PartInfo>& list) {
-    SongScore& score = song.score;
+/// Whether it is written for strings.
+bool add_part(SongScore& score, const Element& part, const std::map<std::string_view, PartInfo>& list) {
     const u64 index = score.tracks.size();
     const std::string unlisted = fmt::format("Part {}", index + 1);
     PartInfo info{.name = unlisted, .channel = static_cast<u8>(std::min<u64>(index, 15))};
@@ -358,7 +351,7 @@ void add_part(Song& song, const Element& part, const std::map<std::string_view, 
         info = listed->second;
     if (info.program != 0) score.controls.push_back(ProgramChange{0, 0, info.channel, info.program});
 
-    PartReader reader(song, info, index);
+    PartReader reader(score, info);
     reader.read(part);
     score.tracks.push_back({.index = index,
                             .name = std::string(first_chars(info.name, longest_name)),
@@ -367,6 +360,7 @@ void add_part(Song& song, const Element& part, const std::map<std::string_view, 
                             .is_percussion = info.is_percussion,
                             .default_hand = reader.default_hand(),
                             .note_count = reader.note_count()});
+    return reader.has_tablature();
 }
 
 bool is_guitar_track(const TrackInfo& track) {
@@ -379,11 +373,10 @@ bool is_bass_track(const TrackInfo& track) {
            name.find("electric bass") != name.npos;
 }
 
-InstrumentKind instrument_of(const Song& song) {
-    std::vector<TrackInfo> pitched = song.score.tracks;
+InstrumentKind instrument_of(std::vector<TrackInfo> pitched, bool has_tablature) {
     std::erase_if(pitched, &TrackInfo::is_percussion);
     if (!pitched.empty() && std::ranges::all_of(pitched, is_bass_track)) return InstrumentKind::Bass;
-    if (song.has_tablature || std::ranges::any_of(pitched, is_guitar_track)) return InstrumentKind::Guitar;
+    if (has_tablature || std::ranges::any_of(pitched, is_guitar_track)) return InstrumentKind::Guitar;
     return InstrumentKind::Piano;
 }
 
@@ -402,24 +395,20 @@ Result<SongScore, ScoreError> read_musicxml_str(std::string_view text, std::stri
         return xml_error(
             fmt::format("unsupported root element <{}>; expected <score-partwise>", root.name()));
 
-    Song song;
-    SongScore& score = song.score;
-    score.title = title_of(root, fallback_title);
+    SongScore score;
+    bool has_tablature = false;
+    score.title = title_of(root);
     score.composer = composer_of(root);
     score.ppqn = resolution_of(root);
     const auto list = part_list_of(root);
     for (const Element part : root.children())
-        if (part.name() == "part") add_part(song, part, list);
+        if (part.name() == "part") has_tablature |= add_part(score, part, list);
     if (score.tracks.empty()) return xml_error("MusicXML document contains no <part> elements");
 
-    score.tempo_map = make_tempo_map(score.ppqn, std::move(song.tempos), std::move(song.time_sigs),
-                                     std::move(song.key_sigs));
-    if (!has_sane_length(score.tempo_map, score_end(score, ScoreEnd::LastNote)))
+    score.instrument = instrument_of(score.tracks, has_tablature);
+    if (!finish_imported_score(score, fallback_title, ScoreEnd::LastNote))
         return xml_error("the piece has too many bars");
-    score.instrument = instrument_of(song);
-    score.tuning = default_tuning(score.instrument);
-    finish_score(score);
-    return std::move(score);
+    return score;
 }
 
 } // namespace zorv

@@ -234,6 +234,7 @@ private:
 
     void write_part(const Part& part) {
         const bool has_left = part.two_staves && part.has(Hand::Left);
+        const bool has_upper_staff = !has_left || part.has(Hand::Right);
         BarCutter cutter(part);
         last_marking_.clear();
         f64 last_bpm = 0;
@@ -253,7 +254,7 @@ private:
 
             auto staves = cutter.cut(measure);
             if (has_left) staves[2];
-            if (!has_left || part.has(Hand::Right)) staves[1];
+            if (has_upper_staff) staves[1];
             bool is_first = true;
             const auto go_back = [&] {
                 if (!is_first) line("      <backup><duration>{}</duration></backup>", measure.length());
