@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstring>
 #include <fstream>
+#include <future>
 #include <gmock/gmock.h>
 #include <numbers>
 #include <random>
@@ -118,6 +119,28 @@ TEST(AudioHost, ASoundFontThatCannotBeLoadedChangesNothing) {
     EXPECT_GT(loudness, 1e-3f);
     ASSERT_TRUE(host->load_soundfont(small));
     EXPECT_NEAR(devices->loudness(), loudness, loudness / 20) << "loading the same file again cuts no sound";
+}
+
+TEST(AudioHost, NobodyWaitsLongForADriverThatHangs) {
+    struct Hanging : ScriptedAudio {
+        std::vector<AudioDeviceDto> outputs() override {
+            ++questions;
+            answer.wait();
+            return {{"A"}};
+        }
+        std::atomic<int> questions = 0;
+        std::promise<void> driver;
+        std::shared_future<void> answer = driver.get_future().share();
+    };
+    const auto devices = std::make_shared<Hanging>();
+    const auto host = start(devices);
+    {
+        const auto ask = [&] { EXPECT_THAT(host->outputs(), testing::IsEmpty()); };
+        const std::jthread one(ask), another(ask);
+    }
+    EXPECT_EQ(devices->questions, 1);
+    devices->driver.set_value();
+    wait_until([&] { return host->outputs().size() == 1; });
 }
 
 TEST(AudioHost, LogsCommandsWithoutADevice) {

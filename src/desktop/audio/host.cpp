@@ -4,8 +4,7 @@
 #include "base/log.hpp"
 #include "base/owner_thread.hpp"
 #include "base/text.hpp"
-#include "desktop/audio/mixer.hpp"
-#include "desktop/audio/session_clock.hpp"
+#include "desktop/audio/output.hpp"
 #include "synth/builtin_soundfont.hpp"
 
 #include <cerrno>
@@ -18,10 +17,8 @@ namespace zorv {
 namespace {
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 
 constexpr std::string_view log_target = "zorv_desktop::audio_host";
-constexpr auto stall_limit = 2500ms;
 
 AudioError soundfont_error(const std::string& reason) { return {"SoundFont error: " + reason}; }
 AudioError io_error(const std::error_code& code) { return soundfont_error("I/O error: " + code.message()); }
@@ -35,134 +32,6 @@ Result<std::shared_ptr<SoundFontSynth>, AudioError> load_synth(const Path& file)
     if (!synth) return fail(soundfont_error(synth.error()));
     return std::shared_ptr(*std::move(synth));
 }
-
-/// Tells whether a file is still the one that was loaded.
-struct FileStamp {
-    Path path;
-    std::uintmax_t size = 0;
-    std::filesystem::file_time_type time;
-
-    static FileStamp of(const Path& path) {
-        std::error_code error;
-        return {path, std::filesystem::file_size(path, error), std::filesystem::last_write_time(path, error)};
-    }
-    bool operator==(const FileStamp&) const = default;
-};
-
-/// What all threads may touch at any time.
-struct Shared {
-    SessionClock clock;
-    Mixer mixer{output_rate};
-    std::atomic<u64> frames = 0;
-    std::atomic<bool> is_live = false;
-    std::atomic<u32> sample_rate = 44100; // until the first device says otherwise
-
-    std::mutex mutex; // guards the next lines
-    FileStamp soundfont;
-    std::optional<std::string> device;
-};
-
-/// Belongs to the thread "zorv-audio-owner".
-class Output {
-public:
-    Output(std::shared_ptr<Shared> shared, const AudioSetup& setup)
-        : shared_(std::move(shared)), devices_(setup.devices), is_headless_(setup.headless),
-          check_interval_(setup.check_interval) {}
-    ~Output() { close(); }
-
-    Result<void, AudioError> switch_to(const std::optional<std::string>& device) {
-        if (!is_headless_) {
-            if (stream_ && device == wanted_) return {};
-            close();
-            if (const auto opened = open(device); !opened) return fail(opened.error());
-            log::info(log_target, "Audio output plays on {} at {} Hz", device.value_or("system default"),
-                      output_rate);
-        }
-        wanted_ = device;
-        std::lock_guard lock(shared_->mutex);
-        shared_->device = device;
-        return {};
-    }
-
-    void play(std::shared_ptr<SoundFontSynth> synth, FileStamp soundfont) {
-        if (!is_headless_) shared_->mixer.set_synth(std::move(synth));
-        std::lock_guard lock(shared_->mutex);
-        shared_->soundfont = std::move(soundfont);
-    }
-
-    void end_later(SynthCommand note_off, Clock::time_point time) { note_offs_.emplace_back(time, note_off); }
-
-    std::chrono::nanoseconds tick() {
-        const auto now = Clock::now();
-        auto next = next_check_;
-        std::erase_if(note_offs_, [&](const auto& due) {
-            if (due.first > now) return next = std::min(next, due.first), false;
-            return shared_->mixer.send(due.second), true;
-        });
-        if (now >= next_check_) {
-            next_check_ = next = now + check_interval_;
-            if (!is_headless_) check();
-        }
-        return next - now;
-    }
-
-private:
-    Result<void, AudioError> open(const std::optional<std::string>& device) {
-        shared_->mixer.start();
-        auto stream = devices_->open_output(device, [shared = shared_](f32* stereo, int frames) {
-            shared->clock.follow(frames, output_rate);
-            shared->mixer.render(stereo, frames);
-            shared->frames += static_cast<u64>(frames);
-        });
-        if (!stream) {
-            shared_->mixer.stop();
-            return fail(device_error(stream.error()));
-        }
-        stream_ = *std::move(stream);
-        last_progress_ = Clock::now();
-        shared_->sample_rate = output_rate;
-        shared_->is_live = true;
-        return {};
-    }
-
-    void close() {
-        if (!stream_) return;
-        shared_->is_live = false;
-        stream_.reset(); // from here on no other thread renders
-        shared_->clock.run_free();
-        shared_->mixer.stop();
-    }
-
-    /// A device that has gone or hangs is replaced by the default one, and one that comes is used.
-    void check() {
-        shared_->mixer.tidy();
-        const u64 frames = shared_->frames;
-        if (stream_) {
-            const auto now = Clock::now();
-            if (std::exchange(last_frames_, frames) != frames) last_progress_ = now;
-            if (!stream_->is_lost() && !shared_->mixer.is_jammed() && now - last_progress_ < stall_limit)
-                return;
-            log::warn(log_target, "Audio output stream stalled at {} frames over 2.5s; recovering stream",
-                      frames);
-            close();
-        }
-        if (const auto opened = open(wanted_))
-            log::info(log_target, "Audio output plays again");
-        else
-            log::debug(log_target, "Still no audio output: {}", opened.error().text);
-    }
-
-    const std::shared_ptr<Shared> shared_;
-    const std::shared_ptr<AudioDevices> devices_;
-    const bool is_headless_;
-    const std::chrono::milliseconds check_interval_;
-    std::unique_ptr<OutputStream> stream_;
-    std::optional<std::string> wanted_; // none: the system's default
-    u64 last_frames_ = 0;
-    Clock::time_point last_progress_;
-    Clock::time_point next_check_ = Clock::now() + check_interval_;
-    std::vector<std::pair<Clock::time_point, SynthCommand>> note_offs_;
-};
 
 /// Asks a driver that may hang for its devices. There is one question at a time, shared by all who ask.
 class DeviceList {
@@ -202,9 +71,11 @@ AudioSetup AudioSetup::from_environment() {
 
 class AudioHost::Impl {
 public:
-    Impl(const AudioSetup& setup, std::shared_ptr<Shared> shared)
+    Impl(const AudioSetup& setup, std::shared_ptr<AudioShared> shared)
         : is_headless(setup.headless), devices(setup.devices), shared(std::move(shared)),
-          owner("zorv-audio-owner", std::make_unique<Output>(this->shared, setup)) {}
+          owner("zorv-audio-owner",
+                std::make_unique<Output>(this->shared, setup.headless ? nullptr : setup.devices,
+                                         setup.check_interval)) {}
 
     void log_command(const SynthCommand& command) {
         std::lock_guard lock(log_mutex);
@@ -214,7 +85,7 @@ public:
 
     const bool is_headless;
     const std::shared_ptr<AudioDevices> devices;
-    const std::shared_ptr<Shared> shared;
+    const std::shared_ptr<AudioShared> shared;
     DeviceList inputs, outputs;
     std::mutex log_mutex;
     std::ofstream command_log;
@@ -228,8 +99,8 @@ Result<std::unique_ptr<AudioHost>, AudioError> AudioHost::start(const Path& soun
     const auto file = ensure_builtin_soundfont(soundfonts);
     if (!file) return fail(io_error(file.error()));
 
-    const auto shared = std::make_shared<Shared>();
-    shared->soundfont = FileStamp::of(*file);
+    const auto shared = std::make_shared<AudioShared>();
+    shared->set_soundfont(FileStamp::of(*file));
     if (!setup.headless) {
         auto synth = load_synth(*file);
         if (!synth) { // although the file looked whole
@@ -262,8 +133,8 @@ void AudioHost::send(SynthCommand command) {
 void AudioHost::play_test_tone(u8 program, u8 key) {
     send(SynthCommand::program_change(0, program));
     send(SynthCommand::note_on(0, key, 96));
-    impl_->owner.post([key, end = Clock::now() + 300ms](Output& output) {
-        output.end_later(SynthCommand::note_off(0, key), end);
+    impl_->owner.post([key, end = Output::Clock::now() + 300ms](Output& output) {
+        output.send_later(SynthCommand::note_off(0, key), end);
     });
 }
 
@@ -274,19 +145,19 @@ Result<void, AudioError> AudioHost::switch_output(std::optional<std::string> dev
     if (device && device->empty()) device.reset();
     const auto done = impl_->owner.ask([device](Output& output) { return output.switch_to(device); });
     if (!done) return fail(no_answer());
-    return *done;
+    if (!*done) return fail(device_error(done->error()));
+    return {};
 }
 
 Result<void, AudioError> AudioHost::load_soundfont(const Path& file) {
     const auto stamp = FileStamp::of(file);
-    {
-        std::lock_guard lock(impl_->shared->mutex);
-        if (stamp == impl_->shared->soundfont) return {};
-    }
-    const auto done = impl_->owner.ask([synth = TRY(load_synth(file)), stamp](Output& output) {
-        output.play(synth, stamp);
-        return true;
-    });
+    if (stamp == impl_->shared->soundfont()) return {};
+    const auto done =
+        impl_->owner.ask([synth = TRY(load_synth(file)), stamp, shared = impl_->shared](Output&) {
+            shared->mixer.set_synth(synth);
+            shared->set_soundfont(stamp);
+            return true;
+        });
     if (!done) return fail(no_answer());
     return {};
 }
@@ -302,15 +173,8 @@ bool AudioHost::is_headless() const { return impl_->is_headless; }
 bool AudioHost::is_live() const { return impl_->shared->is_live; }
 u32 AudioHost::sample_rate() const { return impl_->shared->sample_rate; }
 
-std::string AudioHost::soundfont() const {
-    std::lock_guard lock(impl_->shared->mutex);
-    return lossy_utf8(impl_->shared->soundfont.path.string());
-}
-
-std::optional<std::string> AudioHost::output_device() const {
-    std::lock_guard lock(impl_->shared->mutex);
-    return impl_->shared->device;
-}
+std::string AudioHost::soundfont() const { return lossy_utf8(impl_->shared->soundfont().path.string()); }
+std::optional<std::string> AudioHost::output_device() const { return impl_->shared->device(); }
 
 std::vector<AudioDeviceDto> AudioHost::inputs() const {
     if (impl_->is_headless) return {};

@@ -34,8 +34,11 @@ void Mixer::set_guitar(std::shared_ptr<SampleQueue> samples, u32 sample_rate) {
 void Mixer::replace(const std::function<void(Sources&)>& change) {
     auto next = std::make_unique<Sources>(sources_.empty() ? Sources{} : *sources_.back());
     change(*next);
+    if (is_playing_)
+        push({{}, next.get()});
+    else
+        sources_.clear();
     sources_.push_back(std::move(next));
-    if (is_playing_) push({{}, sources_.back().get()});
 }
 
 void Mixer::start() {
@@ -52,7 +55,7 @@ void Mixer::stop() {
     jammed_ = false;
     orders_.reset();
     playing_ = nullptr;
-    if (sources_.size() > 1) sources_.erase(sources_.begin(), sources_.end() - 1);
+    sources_.erase(sources_.begin(), sources_.end() - 1);
 }
 
 void Mixer::tidy() {
@@ -78,6 +81,7 @@ void Mixer::render(f32* stereo, int frames) {
             sources->synth->handle(order.command);
     }
     playing_ = sources;
+    if (!sources) return (void)std::fill_n(stereo, 2 * frames, 0.0f);
 
     sources->synth->render(stereo, frames);
     if (sources->guitar) monitor.mix(*sources->guitar, sources->guitar_rate, stereo, frames, sample_rate_);

@@ -31,7 +31,7 @@ public:
 
     void set_synth(std::shared_ptr<SoundFontSynth> synth);
     void set_guitar(std::shared_ptr<SampleQueue> samples, u32 sample_rate);
-    /// Before a stream starts and after it has ended.
+    /// When a stream has started and after it has ended.
     void start();
     void stop();
     /// Frees what the audio thread has replaced.

@@ -1,0 +1,74 @@
+#pragma once
+// The device that plays, owned by the thread "zorv-audio-owner", and what all threads may know of it.
+
+#include "base/files.hpp"
+#include "desktop/audio/devices.hpp"
+#include "desktop/audio/mixer.hpp"
+#include "desktop/audio/session_clock.hpp"
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+
+namespace zorv {
+
+/// Tells whether a file is still the one that it was.
+struct FileStamp {
+    Path path;
+    std::uintmax_t size = 0;
+    std::filesystem::file_time_type time;
+
+    static FileStamp of(const Path& path);
+    bool operator==(const FileStamp&) const = default;
+};
+
+struct AudioShared {
+    SessionClock clock;
+    Mixer mixer{output_rate};
+    std::atomic<u64> frames = 0;
+    std::atomic<bool> is_live = false;
+    std::atomic<u32> sample_rate = 44100; // until the first device says otherwise
+
+    FileStamp soundfont() const;
+    std::optional<std::string> device() const; // the chosen one; none is the system's default
+    void set_soundfont(FileStamp soundfont);
+    void set_device(std::optional<std::string> device);
+
+private:
+    mutable std::mutex mutex_; // guards the next lines
+    FileStamp soundfont_;
+    std::optional<std::string> device_;
+};
+
+class Output {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    /// Without `devices` it plays nothing. Looks after the device once in every `check_interval`.
+    Output(std::shared_ptr<AudioShared> shared, std::shared_ptr<AudioDevices> devices,
+           std::chrono::milliseconds check_interval);
+    ~Output() { close(); }
+
+    /// Fails with the reason; then the old device is tried again at the next check.
+    Result<void, std::string> switch_to(const std::optional<std::string>& device);
+    void send_later(SynthCommand command, Clock::time_point time) { later_.emplace_back(time, command); }
+
+    /// Does what is due; returns the time until there is more.
+    std::chrono::nanoseconds tick();
+
+private:
+    Result<void, std::string> open(const std::optional<std::string>& device);
+    void close();
+    void check();
+
+    const std::shared_ptr<AudioShared> shared_;
+    const std::shared_ptr<AudioDevices> devices_;
+    const std::chrono::milliseconds check_interval_;
+    std::unique_ptr<OutputStream> stream_;
+    u64 last_frames_ = 0;
+    Clock::time_point last_progress_;
+    Clock::time_point next_check_ = Clock::now() + check_interval_;
+    std::vector<std::pair<Clock::time_point, SynthCommand>> later_;
+};
+
+} // namespace zorv
