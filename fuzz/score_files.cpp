@@ -15,14 +15,10 @@ void require(bool holds) {
     if (!holds) std::abort();
 }
 
-Result<SongScore, ScoreError> midi(std::string_view bytes) { return read_midi_bytes(bytes, "title"); }
-Result<SongScore, ScoreError> musicxml(std::string_view bytes) { return read_musicxml_str(bytes, "title"); }
-Result<SongScore, ScoreError> mxl(std::string_view bytes) { return read_mxl_bytes(bytes, "title"); }
-
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
-    auto score = READ({reinterpret_cast<const char*>(data), size});
+    auto score = READ({reinterpret_cast<const char*>(data), size}, "title");
     if (!score || score->measures.size() > 100) return 0; // longer ones only take longer
 
     const auto copy = json::parse<SongScore>(json::compact(*score));
