@@ -58,6 +58,7 @@ public:
     std::optional<std::string_view> text() const;
     const Array& array() const;
     const Object& object() const;
+    bool is_object() const { return std::holds_alternative<Object>(data_); }
 
     /// Tells a member that is null from one that is absent.
     const Value* find(std::string_view key) const;

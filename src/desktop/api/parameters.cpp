@@ -15,4 +15,9 @@ Result<Path, ApiError> stored_file(const Path& folder, std::string_view relative
                                                                : "unsafe relative file path"));
 }
 
+void remove_stored_file(const Path& folder, std::string_view relative_path) {
+    std::error_code ignored;
+    if (const auto path = stored_file(folder, relative_path)) std::filesystem::remove(*path, ignored);
+}
+
 } // namespace zorv

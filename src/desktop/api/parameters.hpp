@@ -33,5 +33,7 @@ Result<InstrumentKind, ApiError> instrument_param(std::string_view text);
 
 /// A stored path below a folder of ours. It may not lead out of it.
 Result<Path, ApiError> stored_file(const Path& folder, std::string_view relative_path);
+/// A file that no row names any more. What can't be removed stays.
+void remove_stored_file(const Path& folder, std::string_view relative_path);
 
 } // namespace zorv

@@ -6,17 +6,39 @@
 
 namespace zorv {
 
-void add_health_routes(Router& router, AppState& state);
-void add_telemetry_routes(Router& router, AppState& state);
-void add_hardware_routes(Router& router, AppState& state);
-void add_freeplay_routes(Router& router, AppState& state);
-void add_ambient_routes(Router& router, AppState& state);
+using AddRoutes = void(Router& router, AppState& state);
+
+AddRoutes add_account_routes;
+AddRoutes add_ambient_routes;
+AddRoutes add_competition_routes;
+AddRoutes add_curriculum_routes;
+AddRoutes add_freeplay_routes;
+AddRoutes add_hardware_routes;
+AddRoutes add_health_routes;
+AddRoutes add_library_routes;
+AddRoutes add_profile_routes;
+AddRoutes add_progress_routes;
+AddRoutes add_settings_routes;
+AddRoutes add_shop_routes;
+AddRoutes add_song_import_routes;
+AddRoutes add_telemetry_routes;
 
 inline Router all_routes(AppState& state) {
     Router router;
-    for (const auto add : {add_health_routes, add_telemetry_routes, add_hardware_routes, add_freeplay_routes,
-                           add_ambient_routes})
-        add(router, state);
+    add_account_routes(router, state);
+    add_ambient_routes(router, state);
+    add_competition_routes(router, state);
+    add_curriculum_routes(router, state);
+    add_freeplay_routes(router, state);
+    add_hardware_routes(router, state);
+    add_health_routes(router, state);
+    add_library_routes(router, state);
+    add_profile_routes(router, state);
+    add_progress_routes(router, state);
+    add_settings_routes(router, state);
+    add_shop_routes(router, state);
+    add_song_import_routes(router, state);
+    add_telemetry_routes(router, state);
     return router;
 }
 

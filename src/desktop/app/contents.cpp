@@ -50,6 +50,8 @@ LibrarySong library_row(const SongEntry& entry, Instant time) {
     return song;
 }
 
+} // namespace
+
 Result<void, DbError> seed_library(Repository& store, const SongShelf& shelf) {
     std::vector<LibrarySong> songs;
     for (const SongEntry& entry : shelf.entries()) songs.push_back(library_row(entry, now()));
@@ -58,8 +60,6 @@ Result<void, DbError> seed_library(Repository& store, const SongShelf& shelf) {
     for (auto& [from, to] : shelf.successors()) moves.push_back({from, to});
     return store.move_song_references(moves, carried_hand_config);
 }
-
-} // namespace
 
 Result<Contents, std::string> open_contents(const DataPaths& paths) {
     auto store = TRY(or_text(Repository::open(paths.db_path())));

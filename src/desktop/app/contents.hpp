@@ -14,6 +14,9 @@ struct Contents {
     SongShelf shelf;
 };
 
+/// Gives the songs of the shelf their rows, and accounts the successors of songs that are gone.
+Result<void, DbError> seed_library(Repository& store, const SongShelf& shelf);
+
 /// Creates or renews whatever is missing or outdated. The error is for the log.
 Result<Contents, std::string> open_contents(const DataPaths& paths);
 

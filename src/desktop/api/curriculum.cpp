@@ -1,0 +1,192 @@
+#include "desktop/api/curriculum.hpp"
+
+#include "base/text.hpp"
+#include "curriculum/course.hpp"
+#include "curriculum/trail.hpp"
+#include "desktop/api/parameters.hpp"
+#include "desktop/api/routes.hpp"
+#include "desktop/app/attempt_history.hpp"
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace zorv {
+
+namespace {
+
+struct LessonProgressDto {
+    std::string account_id, lesson_id, status = "locked";
+    f64 best_score_pct{};
+    i32 best_stars{}, crown_level{}, attempts_count{}, passed_count{};
+    f64 best_timing_avg_ms{}; ///< the take closest to the beat
+    std::string weak_measures_json = "[]";
+    std::optional<std::string> first_completed_at;
+    std::string updated_at;
+    bool legacy_credit{}; ///< for lessons of an older course
+};
+JSON_RECORD(LessonProgressDto, KEY(account_id), KEY(lesson_id), KEY(status), KEY(best_score_pct),
+            KEY(best_stars), KEY(crown_level), KEY(attempts_count), KEY(passed_count),
+            KEY(best_timing_avg_ms), KEY(weak_measures_json), KEY(first_completed_at), KEY(updated_at),
+            KEY(legacy_credit))
+
+struct Outcome {
+    json::Value practice_mode, passed, avg_offset_ms;
+};
+JSON_RECORD(Outcome, KEY(practice_mode, Dflt), KEY(passed, Dflt), KEY(avg_offset_ms, Dflt))
+
+struct Weaknesses {
+    json::Value weak_measures;
+};
+JSON_RECORD(Weaknesses, KEY(weak_measures, Dflt))
+
+/// What the takes of one lesson add up to.
+struct LessonTakes {
+    i32 passed{};
+    std::optional<f64> closest_offset_ms;
+    std::string weak_measures = "[]"; ///< of the newest take
+
+    void add_older(const PerformanceAttempt& take) {
+        const auto outcome = read_breakdown<Outcome>(take);
+        if (is_demo(outcome.practice_mode)) return;
+        if (!std::exchange(has_newest_, true)) {
+            const auto newest = read_breakdown<Weaknesses>(take);
+            if (!newest.weak_measures.is_null()) weak_measures = json::compact(newest.weak_measures);
+        }
+        passed += outcome.passed.boolean().value_or(false);
+        const auto offset = outcome.avg_offset_ms.number();
+        if (offset && (!closest_offset_ms || std::abs(*offset) < std::abs(*closest_offset_ms)))
+            closest_offset_ms = offset;
+    }
+
+private:
+    bool has_newest_{};
+};
+
+LessonProgressDto progress_dto(const LessonProgress& row, const LessonTakes& takes) {
+    LessonProgressDto progress;
+    progress.status = row.completed ? "completed" : row.unlocked ? "unlocked" : "locked";
+    progress.best_score_pct = row.best_accuracy;
+    progress.best_stars = row.stars;
+    progress.crown_level = row.crown_level;
+    progress.attempts_count = row.attempts;
+    progress.passed_count = takes.passed;
+    progress.best_timing_avg_ms = takes.closest_offset_ms.value_or(0);
+    progress.weak_measures_json = takes.weak_measures;
+    if (row.completed_at) progress.first_completed_at = answer_text(*row.completed_at);
+    if (const auto changed = row.last_attempted_at ? row.last_attempted_at : row.completed_at)
+        progress.updated_at = answer_text(*changed);
+    return progress;
+}
+
+using CourseProgress = std::map<std::string, LessonProgressDto>;
+
+Result<CourseProgress, ApiError> course_progress(AppState& state, const CourseManifest& course,
+                                                 const std::string& account_id) {
+    TRY(unlock_open_lessons(state, account_id));
+    const auto rows = TRY(state.store.list_lesson_progress(account_id));
+    std::unordered_map<std::string_view, LessonTakes> takes;
+    for (const LessonProgress& row : rows) takes[row.lesson_id];
+    const auto attempts = TRY(state.store.list_attempts(account_id, {}, 2000));
+    for (const PerformanceAttempt& attempt : attempts)
+        if (const auto lesson = takes.find(attempt.source_id); lesson != takes.end())
+            lesson->second.add_older(attempt);
+
+    CourseProgress progress;
+    for (const UnitDef& unit : course.units)
+        for (const LessonDef& lesson : unit.lessons) progress[lesson.id];
+    for (const LessonProgress& row : rows)
+        if (const auto lesson = progress.find(row.lesson_id); lesson != progress.end())
+            lesson->second = progress_dto(row, takes[row.lesson_id]);
+    const std::string time = answer_text(now());
+    for (auto& [id, lesson] : progress) {
+        lesson.account_id = account_id;
+        lesson.lesson_id = id;
+        if (lesson.updated_at.empty()) lesson.updated_at = time;
+    }
+    return progress;
+}
+
+/// Whose progress is shown when the interface does not say; nobody's before the first account.
+Result<std::optional<std::string>, ApiError> shown_account(AppState& state,
+                                                           const std::optional<std::string>& wanted) {
+    if (wanted && !is_blank(*wanted)) return wanted;
+    if (const auto active = state.active_account.id()) return active;
+    const auto accounts = TRY(state.store.list_accounts());
+    if (accounts.empty()) return std::nullopt;
+    return accounts.front().id;
+}
+
+Result<Response, ApiError> course_answer(AppState& state, InstrumentKind instrument,
+                                         const std::optional<std::string>& account_id) {
+    CourseProgress progress;
+    if (account_id) progress = TRY(course_progress(state, state.courses[instrument], *account_id));
+    return Response{200,
+                    "application/json",
+                    fmt::format(R"({{"course":{},"progress":{}}})", state.courses.text(instrument),
+                                json::compact(progress)),
+                    {}};
+}
+
+Result<SongScore, ApiError> lesson_score(AppState& state, std::string_view id) {
+    const LessonDef* lesson = state.courses.find_lesson(id);
+    if (!lesson) return fail(ApiError{404, fmt::format("lesson '{}' not found", id)});
+    auto score = load_lesson_score(state.paths.data_root, *lesson);
+    if (!score) return fail(ApiError{500, score.error().message()});
+    return std::move(*score);
+}
+
+} // namespace
+
+std::set<std::string> completed_lessons(const std::vector<LessonProgress>& progress) {
+    std::set<std::string> ids;
+    for (const LessonProgress& lesson : progress)
+        if (lesson.completed) ids.insert(lesson.lesson_id);
+    return ids;
+}
+
+std::vector<std::string> open_lessons(const CourseManifest& course,
+                                      const std::set<std::string>& completed_lessons) {
+    const auto& units = course.units;
+    std::set<const UnitDef*> open;
+    if (!units.empty()) open.insert(&units.front());
+    const auto older = std::ranges::find_if_not(units, has_design);
+    if (older != units.end()) open.insert(&*older);
+    // Optional units beside the trail open along with the next one on it.
+    for (auto unit = units.begin(); unit != units.end(); ++unit)
+        if (is_completed(*unit, completed_lessons))
+            for (auto next = unit + 1; next != units.end(); ++next) {
+                open.insert(&*next);
+                if (!next->optional) break;
+            }
+
+    std::vector<std::string> lessons;
+    for (const UnitDef* unit : open)
+        if (!unit->lessons.empty()) lessons.push_back(unit->lessons.front().id);
+    return lessons;
+}
+
+Result<void, ApiError> unlock_open_lessons(AppState& state, std::string_view account_id) {
+    const auto progress = TRY(state.store.list_lesson_progress(account_id));
+    const auto completed = completed_lessons(progress);
+    std::set<std::string> missing;
+    for (const InstrumentKind instrument : all_instruments)
+        for (std::string& lesson : open_lessons(state.courses[instrument], completed))
+            missing.insert(std::move(lesson));
+    for (const LessonProgress& lesson : progress)
+        if (lesson.unlocked || lesson.completed) missing.erase(lesson.lesson_id);
+    if (!missing.empty()) TRY(state.store.unlock_lessons(account_id, {missing.begin(), missing.end()}));
+    return {};
+}
+
+void add_curriculum_routes(Router& router, AppState& state) {
+    router.get<AccountQuery>(
+        "/api/curriculum/:instrument",
+        [&](const Request& request, const AccountQuery& query) -> Result<Response, ApiError> {
+            const auto instrument = TRY(instrument_param(request.param("instrument")));
+            return course_answer(state, instrument, TRY(shown_account(state, query.account_id)));
+        });
+    router.get("/api/lessons/:lesson_id/score",
+               [&](const Request& request) { return lesson_score(state, request.param("lesson_id")); });
+}
+
+} // namespace zorv

@@ -1,0 +1,19 @@
+#pragma once
+// Which lessons a learner may play.
+
+#include "desktop/api/errors.hpp"
+#include "desktop/app/state.hpp"
+
+namespace zorv {
+
+/// The lessons at which a learner with these lessons behind them may start: the first ones of the units that
+/// the trail has reached.
+std::vector<std::string> open_lessons(const CourseManifest& course,
+                                      const std::set<std::string>& completed_lessons);
+
+/// Stores the open lessons of all courses as unlocked.
+Result<void, ApiError> unlock_open_lessons(AppState& state, std::string_view account_id);
+
+std::set<std::string> completed_lessons(const std::vector<LessonProgress>& progress);
+
+} // namespace zorv

@@ -1,0 +1,122 @@
+#pragma once
+// All routes on a data folder of their own, asked as the server asks them, but without a network. The courses
+// and the library are small: a piano course of four units, the second one beside the trail, and three songs.
+
+#include "base/random.hpp"
+#include "desktop/api/routes.hpp"
+#include "midi/scripted_midi.hpp"
+
+#include <gmock/gmock.h>
+
+namespace zorv {
+
+inline LessonDef small_lesson(const std::string& id) {
+    LessonDef lesson;
+    lesson.id = id;
+    lesson.title = "Lesson " + id;
+    lesson.design.emplace();
+    return lesson;
+}
+
+inline Courses small_courses() {
+    CourseManifest piano{8, InstrumentKind::Piano, "Piano", {}};
+    for (u32 order = 1; order <= 4; ++order) {
+        UnitDef unit;
+        unit.id = fmt::format("u{}", order);
+        unit.title = fmt::format("Unit {}", order);
+        unit.order = order;
+        unit.optional = order == 2;
+        for (int lesson = 1; lesson <= 2; ++lesson)
+            unit.lessons.push_back(small_lesson(fmt::format("{}_l{}", unit.id, lesson)));
+        piano.units.push_back(unit);
+    }
+    return Courses({piano, {8, InstrumentKind::Guitar, "Guitar", {}}, {8, InstrumentKind::Bass, "Bass", {}}});
+}
+
+inline SongShelf small_shelf() {
+    const auto song = [](std::string id, std::optional<u32> price) {
+        SongEntry entry;
+        entry.base.id = id;
+        entry.base.title = "Song " + id;
+        entry.base.midi_rel_path = "library_v8/midi/" + id + ".mid";
+        entry.base.difficulty_tier = 2;
+        entry.base.shop_cost_coins = price;
+        return entry;
+    };
+    return SongShelf({song("free", 0), song("dear", 50), song("heir", 500)},
+                     {{"ancestor", "replace", "heir", ""}});
+}
+
+class ApiTest : public testing::Test {
+protected:
+    ApiTest() {
+        // The built-in SoundFont takes a second to make; all tests share one.
+        const Path soundfonts = Path(testing::TempDir()) / "quillomere-test-soundfonts";
+        std::filesystem::create_directories(soundfonts);
+        std::filesystem::create_directories(folder);
+        std::filesystem::create_directory_symlink(soundfonts, folder / "soundfonts");
+        AudioSetup setup;
+        setup.headless = true;
+        auto store = Repository::open(paths.db_path());
+        Contents contents{std::move(*store), small_courses(), small_shelf()};
+        EXPECT_TRUE(seed_library(*contents.store, contents.shelf));
+        state.emplace(paths, "server", std::move(contents),
+                      *AudioHost::start(paths.soundfonts_dir(), std::move(setup)), midi);
+        routes = all_routes(*state);
+    }
+    ~ApiTest() override {
+        state.reset();
+        std::filesystem::remove_all(folder);
+    }
+
+    /// "GET /api/health" and a body give the status and the text of the answer: `200 {"app_version":…`
+    std::string ask(const std::string& line, const std::string& body = "") const {
+        const auto [method, address] = *split_once(line, ' ');
+        const auto query = split_once(address, '?');
+        Request request{.method = std::string(method),
+                        .path = std::string(query ? query->before : address),
+                        .query = std::string(query ? query->after : ""),
+                        .headers = {{"Content-Type", "application/json"}},
+                        .body = body,
+                        .params = {}};
+        const auto answer = routes.answer(request);
+        return answer ? fmt::format("{} {}", answer->status, answer->body) : "no route";
+    }
+    /// The body of an answer that must not be a refusal.
+    json::Value value(const std::string& line, const std::string& body = "") const {
+        const std::string answer = ask(line, body);
+        EXPECT_THAT(answer, testing::StartsWith("20")) << line;
+        return json::parse<json::Value>(std::string_view(answer).substr(4)).value_or(json::Value{});
+    }
+    std::string text(const json::Value& value) const { return std::string(value.text().value_or("no text")); }
+
+    std::string new_account(const std::string& name = "Ada") const {
+        return text(value("POST /api/accounts",
+                          json::compact(json::Value{{"display_name", name}, {"avatar_id", ""}}))["id"]);
+    }
+    /// A piano take of ten notes; each one a minute newer than the last.
+    void add_take(const std::string& account_id, const std::string& mode, const std::string& source_id,
+                  f64 accuracy, const std::string& breakdown = "{}") {
+        PerformanceAttempt take;
+        take.account_id = account_id;
+        take.mode = mode;
+        take.source_id = source_id;
+        take.instrument = "piano";
+        take.accuracy = accuracy;
+        take.notes_total = 10;
+        take.breakdown_json = breakdown;
+        take.recorded_at = now() + std::chrono::minutes(takes_++);
+        EXPECT_TRUE(state->store.insert_attempt(std::move(take)));
+    }
+
+    const Path folder = std::filesystem::temp_directory_path() / ("api-" + new_uuid());
+    const DataPaths paths{{}, folder, {}};
+    const std::shared_ptr<ScriptedMidi> midi = std::make_shared<ScriptedMidi>();
+    std::optional<AppState> state;
+    Router routes;
+
+private:
+    int takes_ = 0;
+};
+
+} // namespace zorv
