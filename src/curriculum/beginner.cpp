@@ -1,5 +1,7 @@
 #include "curriculum/beginner.hpp"
 
+#include "curriculum/lesson_rules.hpp"
+
 #include <algorithm>
 
 namespace zorv {
@@ -13,10 +15,7 @@ class Beginner {
 public:
     Beginner(const SongScore& score, const design::Variant& set, PracticeMode mode)
         : session_(score, config(mode)) {
-        std::vector<FreeRegion> regions;
-        for (const design::FreeRegion& region : set.free_regions)
-            regions.push_back({bar_start(score, region.start_bar), bar_start(score, region.end_bar)});
-        session_.set_free_regions(std::move(regions));
+        session_.set_free_regions(free_regions(set, score));
     }
 
     std::optional<SessionSummary> play_in_time() {
@@ -66,10 +65,6 @@ private:
         config.mode = mode;
         config.pass_threshold_pct = 70;
         return config;
-    }
-
-    static f64 bar_start(const SongScore& score, u32 bar) {
-        return bar < score.measures.size() ? score.measures[bar].start_ms : score.duration_ms;
     }
 
     u8 next_key(u8 wanted) { return ++keys_ % keys_to_a_slip == 0 ? wanted + 1 : wanted; }

@@ -86,9 +86,10 @@ Result<CourseManifest, CurriculumError> load_course(const Path& data_dir, Instru
     return std::move(*course);
 }
 
-Result<SongScore, CurriculumError> load_lesson_score(const Path& data_dir, const LessonDef& lesson) {
-    if (lesson.design && !lesson.design->variants.empty())
-        return load_score_file(data_dir, lesson.design->variants.front().score_rel_path);
+Result<SongScore, CurriculumError> load_lesson_score(const Path& data_dir, const LessonDef& lesson,
+                                                     std::size_t variant) {
+    if (lesson.design && variant < lesson.design->variants.size())
+        return load_score_file(data_dir, lesson.design->variants[variant].score_rel_path);
     return fail(
         CurriculumError{CurriculumError::Kind::NotFound, fmt::format("lesson '{}' has no score", lesson.id)});
 }

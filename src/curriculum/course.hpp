@@ -12,7 +12,8 @@ Result<bool, CurriculumError> ensure_course_files(const Path& data_dir);
 
 Result<CourseManifest, CurriculumError> load_course(const Path& data_dir, InstrumentKind instrument);
 
-/// The score of the lesson's first set.
-Result<SongScore, CurriculumError> load_lesson_score(const Path& data_dir, const LessonDef& lesson);
+/// The score of one of the lesson's sets, from 0.
+Result<SongScore, CurriculumError> load_lesson_score(const Path& data_dir, const LessonDef& lesson,
+                                                     std::size_t variant = 0);
 
 } // namespace zorv

@@ -2,6 +2,7 @@
 // How a take stands against what its lesson asks for: shown while the learner plays, and kept with the
 // result.
 
+#include "curriculum/design.hpp"
 #include "engine/duel.hpp"
 
 #include <optional>
@@ -67,5 +68,23 @@ struct ActivityStatus {
 JSON_RECORD(ActivityStatus, KEY(phase), KEY(parts), KEY(pct), KEY(counts), KEY(turns), KEY(hidden_note_ids),
             KEY(cue), KEY(player_points, Omit), KEY(rival_points, Omit), KEY(section, Omit),
             KEY(sections, Omit))
+
+/// What the sections of a concert that were played well are worth when it goes on from a later one.
+struct Banked {
+    f64 quality{};
+    u32 notes{}, wrong{}, stops{}, clean{};
+};
+JSON_RECORD(Banked, KEY(quality), KEY(notes), KEY(wrong), KEY(stops), KEY(clean))
+
+/// Where a concert goes on at the next try.
+struct Checkpoint {
+    u64 section{};
+    std::string label;
+    design::ConcertPart part{};
+    f64 start_ms{};
+    Banked banked;
+    std::vector<SectionMark> marks;
+};
+JSON_RECORD(Checkpoint, KEY(section), KEY(label), KEY(part), KEY(start_ms), KEY(banked), KEY(marks))
 
 } // namespace zorv

@@ -127,10 +127,13 @@ Result<Response, ApiError> course_answer(AppState& state, InstrumentKind instrum
                     {}};
 }
 
+Result<const LessonDef*, ApiError> find_lesson(AppState& state, std::string_view id) {
+    if (const LessonDef* lesson = state.courses.find_lesson(id)) return lesson;
+    return fail(ApiError{404, fmt::format("lesson '{}' not found", id)});
+}
+
 Result<SongScore, ApiError> lesson_score(AppState& state, std::string_view id) {
-    const LessonDef* lesson = state.courses.find_lesson(id);
-    if (!lesson) return fail(ApiError{404, fmt::format("lesson '{}' not found", id)});
-    auto score = load_lesson_score(state.paths.data_root, *lesson);
+    auto score = load_lesson_score(state.paths.data_root, *TRY(find_lesson(state, id)));
     if (!score) return fail(ApiError{500, score.error().message()});
     return std::move(*score);
 }
@@ -176,6 +179,15 @@ Result<void, ApiError> unlock_open_lessons(AppState& state, std::string_view acc
         if (lesson.unlocked || lesson.completed) missing.erase(lesson.lesson_id);
     if (!missing.empty()) TRY(state.store.unlock_lessons(account_id, {missing.begin(), missing.end()}));
     return {};
+}
+
+Result<const LessonDef*, ApiError> find_open_lesson(AppState& state, const Account& account,
+                                                    std::string_view id) {
+    const LessonDef* lesson = TRY(find_lesson(state, id));
+    if (account.is_admin || lesson->prerequisites.empty()) return lesson;
+    for (const LessonProgress& row : TRY(state.store.list_lesson_progress(account.id)))
+        if (row.lesson_id == id && (row.unlocked || row.completed)) return lesson;
+    return fail(ApiError{403, fmt::format("lesson '{}' is locked; complete prerequisites first", id)});
 }
 
 void add_curriculum_routes(Router& router, AppState& state) {

@@ -10,6 +10,7 @@ using AddRoutes = void(Router& router, AppState& state);
 
 AddRoutes add_account_routes;
 AddRoutes add_ambient_routes;
+AddRoutes add_challenge_routes;
 AddRoutes add_competition_routes;
 AddRoutes add_curriculum_routes;
 AddRoutes add_freeplay_routes;
@@ -18,6 +19,9 @@ AddRoutes add_health_routes;
 AddRoutes add_library_routes;
 AddRoutes add_profile_routes;
 AddRoutes add_progress_routes;
+AddRoutes add_session_control_routes;
+AddRoutes add_session_finish_routes;
+AddRoutes add_session_start_routes;
 AddRoutes add_settings_routes;
 AddRoutes add_shop_routes;
 AddRoutes add_song_import_routes;
@@ -27,6 +31,7 @@ inline Router all_routes(AppState& state) {
     Router router;
     add_account_routes(router, state);
     add_ambient_routes(router, state);
+    add_challenge_routes(router, state);
     add_competition_routes(router, state);
     add_curriculum_routes(router, state);
     add_freeplay_routes(router, state);
@@ -35,6 +40,9 @@ inline Router all_routes(AppState& state) {
     add_library_routes(router, state);
     add_profile_routes(router, state);
     add_progress_routes(router, state);
+    add_session_control_routes(router, state);
+    add_session_finish_routes(router, state);
+    add_session_start_routes(router, state);
     add_settings_routes(router, state);
     add_shop_routes(router, state);
     add_song_import_routes(router, state);

@@ -1,8 +1,8 @@
 #pragma once
 // What the stored takes of an account tell.
 
-#include "db/records.hpp"
-#include "engine/session_config.hpp"
+#include "curriculum/lesson_rules.hpp"
+#include "db/repository.hpp"
 
 namespace zorv {
 
@@ -16,5 +16,12 @@ template <class Keys> Keys read_breakdown(const PerformanceAttempt& attempt) {
 inline bool is_demo(const json::Value& practice_mode) {
     return practice_mode.text() == json::name(PracticeMode::DemoListen);
 }
+
+/// How often a lesson was failed since it was last passed, of its last 20 takes. An unreadable store is no
+/// reason to fail with a result at hand: it counts as none.
+u32 failed_tries(Repository& store, std::string_view account_id, std::string_view lesson_id);
+/// The set that was played when the lesson was last graded.
+DbResult<std::optional<PlayedSet>> last_set(Repository& store, std::string_view account_id,
+                                            std::string_view lesson_id);
 
 } // namespace zorv

@@ -1,5 +1,6 @@
 #include "desktop/app/session_slot.hpp"
 
+#include "curriculum/lesson_rules.hpp"
 #include "desktop/app/metronome.hpp"
 #include "desktop/app/state.hpp"
 
@@ -14,7 +15,7 @@ LiveSession::LiveSession(std::shared_ptr<const SongScore> score, const SessionCo
 }
 
 void LiveSession::rebuild(const SessionConfig& config) {
-    session = PracticeSession(session.score(), config);
+    session = PracticeSession(session.score(), design ? allowed_config(*design, config) : config);
     flashes.clear();
     prepare();
 }

@@ -1,0 +1,195 @@
+#include "desktop/app/practice_record.hpp"
+
+#include "base/numbers.hpp"
+#include "desktop/api/curriculum.hpp"
+#include "desktop/app/attempt_history.hpp"
+#include "engine/achievements.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+std::string breakdown_of(const PracticeRun& run) {
+    json::Object breakdown = run.details;
+    breakdown["passed"] = run.summary.passed;
+    breakdown["stars"] = run.summary.stars;
+    breakdown["avg_offset_ms"] = run.summary.avg_offset_ms;
+    breakdown["weak_measures"] = json::to_value(run.summary.weak_measures);
+    breakdown["practice_mode"] = json::name(run.mode);
+    return json::compact(json::Value(std::move(breakdown)));
+}
+
+PerformanceAttempt attempt_of(const PracticeRun& run, Instant time) {
+    const SessionSummary& summary = run.summary;
+    PerformanceAttempt attempt;
+    attempt.account_id = run.account_id;
+    attempt.mode = run.source_type;
+    attempt.source_id = run.source_id;
+    attempt.instrument = id(run.instrument);
+    attempt.score = summary.total_score;
+    attempt.accuracy = attempt.pitch_accuracy = summary.accuracy_pct;
+    attempt.timing_accuracy = summary.timing_score_pct;
+    attempt.max_combo = saturate<i32>(summary.max_combo);
+    attempt.notes_hit = saturate<i32>(summary.hits());
+    attempt.notes_total = saturate<i32>(summary.total_target_notes);
+    attempt.xp_earned = summary.xp_earned;
+    attempt.coins_earned = summary.coins_earned;
+    attempt.breakdown_json = breakdown_of(run);
+    attempt.recorded_at = time;
+    return attempt;
+}
+
+/// Takes from the summary what a lesson does not pay again.
+std::optional<ReplayInfoDto> pay_less(const LessonProgress& before, SessionSummary& summary) {
+    if (!before.completed) return {};
+    if (summary.coins_earned > 0) summary.coins_earned = std::max(summary.coins_earned / 2, 1U);
+    ReplayInfoDto replay{
+        .improved = summary.stars > before.stars ||
+                    std::round(summary.accuracy_pct) > std::round(before.best_accuracy),
+        .previous_stars = static_cast<u8>(std::clamp(before.stars, 0, 3)),
+        .previous_pct = before.best_accuracy,
+    };
+    if (!replay.improved) replay.xp_withheld = std::exchange(summary.xp_earned, 0);
+    return replay;
+}
+
+/// The titles of the lessons that this one opens.
+Result<std::vector<std::string>, ApiError> open_next_lessons(AppState& state, const PracticeRun& run) {
+    const auto progress = TRY(state.store.list_lesson_progress(run.account_id));
+    const auto completed = completed_lessons(progress);
+    std::set<std::string> open;
+    for (const LessonProgress& lesson : progress)
+        if (lesson.unlocked || lesson.completed) open.insert(lesson.lesson_id);
+
+    std::vector<std::string> ids, titles;
+    for (const UnitDef& unit : state.courses[run.instrument].units)
+        for (const LessonDef& lesson : unit.lessons) {
+            const auto is_completed = [&](const std::string& id) { return completed.contains(id); };
+            if (lesson.prerequisites.empty() || open.contains(lesson.id) ||
+                !std::ranges::all_of(lesson.prerequisites, is_completed))
+                continue;
+            ids.push_back(lesson.id);
+            titles.push_back(lesson.title);
+        }
+    TRY(state.store.unlock_lessons(run.account_id, ids));
+    TRY(unlock_open_lessons(state, run.account_id));
+    return titles;
+}
+
+Result<std::vector<std::string>, ApiError> record_lesson(AppState& state, const PracticeRun& run,
+                                                         const LessonProgress& before, Instant time) {
+    const SessionSummary& summary = run.summary;
+    LessonProgress row; // the store keeps what was better before
+    row.lesson_id = run.source_id;
+    row.unlocked = true;
+    row.best_accuracy = summary.accuracy_pct;
+    row.best_score = summary.total_score;
+    row.stars = summary.stars;
+    row.attempts = before.attempts + 1;
+    row.last_attempted_at = time;
+    if (summary.passed) {
+        row.completed = true;
+        row.completed_at = time;
+        row.crown_level = summary.accuracy_pct >= 96 ? 3 : std::clamp(before.crown_level + 1, 1, 3);
+    }
+    TRY(state.store.save_lesson_progress(run.account_id, {row}));
+    if (!summary.passed) return std::vector<std::string>{};
+    return open_next_lessons(state, run);
+}
+
+struct RunDetails {
+    json::Value passed, stars, practice_mode, hand_filter, tempo_factor, used_sustain_pedal;
+};
+JSON_RECORD(RunDetails, KEY(passed, Dflt), KEY(stars, Dflt), KEY(practice_mode, Dflt), KEY(hand_filter, Dflt),
+            KEY(tempo_factor, Dflt), KEY(used_sustain_pedal, Dflt))
+
+AchievementRun achievement_run(const PerformanceAttempt& attempt) {
+    const auto details = read_breakdown<RunDetails>(attempt);
+    const u64 notes = saturate<u64>(attempt.notes_total), hits = saturate<u64>(attempt.notes_hit);
+    const bool passed = details.passed.boolean().value_or(false);
+    return {
+        .summary = {.total_target_notes = notes,
+                    .notes_perfect = hits,
+                    .notes_missed = notes - std::min(hits, notes),
+                    .accuracy_pct = attempt.accuracy,
+                    .duration_score_pct = passed ? 90.0 : 50.0,
+                    .stars = saturate<u8>(details.stars.whole().value_or(0)),
+                    .passed = passed,
+                    .max_combo = saturate<u32>(attempt.max_combo)},
+        .instrument = parse_instrument(attempt.instrument).value_or(InstrumentKind::Piano),
+        .mode = json::from_name<PracticeMode>(details.practice_mode.text().value_or(""))
+                    .value_or(PracticeMode::Continuous),
+        .hand_filter =
+            json::from_name<HandFilter>(details.hand_filter.text().value_or("")).value_or(HandFilter::Both),
+        .tempo_factor = details.tempo_factor.number().value_or(1),
+        .used_sustain_pedal = details.used_sustain_pedal.boolean().value_or(false),
+        .is_lesson = attempt.mode == "lesson",
+    };
+}
+
+Result<AchievementStats, ApiError> achievement_stats(AppState& state, const Account& account) {
+    AchievementStats stats;
+    stats.current_streak = saturate<u32>(account.current_streak);
+    stats.longest_streak = saturate<u32>(account.longest_streak);
+    for (const PerformanceAttempt& attempt : TRY(state.store.list_attempts(account.id, {}, 2000)))
+        stats.add_run(achievement_run(attempt));
+    for (const InstrumentKind instrument : all_instruments) {
+        const auto rating = TRY(state.store.rating_or_default(account.id, id(instrument)));
+        stats.ranked_wins += saturate<u32>(rating.wins);
+        stats.best_rating = std::max(stats.best_rating, rating.mu);
+    }
+    for (const LibrarySong& song : TRY(state.store.list_songs(account.id)))
+        stats.imported_songs += song.owner_account_id == account.id;
+    return stats;
+}
+
+/// Returns the titles; the account gets what they pay.
+Result<std::vector<std::string>, ApiError> award_achievements(AppState& state, Account& account) {
+    std::set<std::string> unlocked;
+    for (const AchievementUnlock& unlock : TRY(state.store.list_achievements(account.id)))
+        if (unlock.progress >= 1) unlocked.insert(unlock.achievement_id);
+    std::vector<std::string> titles;
+    std::vector<Repository::AchievementAward> awards;
+    for (const Achievement& earned : newly_earned(TRY(achievement_stats(state, account)), unlocked)) {
+        titles.push_back(earned.title);
+        awards.push_back({earned.id, earned.xp_bonus, earned.coin_bonus});
+    }
+    if (!awards.empty()) account = TRY(state.store.award_achievements(account.id, awards));
+    return titles;
+}
+
+} // namespace
+
+Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun run) {
+    const Instant time = now();
+    const bool is_lesson = run.source_type == "lesson", is_played = run.mode != PracticeMode::DemoListen;
+    const SessionSummary& summary = run.summary;
+    FinishSessionDto result;
+    LessonProgress before;
+    if (is_lesson) {
+        for (const LessonProgress& row : TRY(state.store.list_lesson_progress(run.account_id)))
+            if (row.lesson_id == run.source_id) before = row;
+        result.replay = pay_less(before, run.summary);
+    }
+
+    TRY(state.store.insert_attempt(attempt_of(run, time)));
+    if (is_lesson && is_played) result.newly_unlocked_lessons = TRY(record_lesson(state, run, before, time));
+    Account account = summary.hits() > 0 ? TRY(state.store.add_rewards(run.account_id, summary.xp_earned,
+                                                                       summary.coins_earned, local_day(time)))
+                                         : TRY(require_account(state, run.account_id));
+    if (is_played) {
+        TRY(state.store.advance_quests(run.account_id, utc_day(time),
+                                       {.accurate_notes = saturate<i32>(summary.hits()),
+                                        .completed = summary.passed,
+                                        .precise = summary.accuracy_pct >= 88}));
+        result.newly_unlocked_achievements = TRY(award_achievements(state, account));
+    }
+    if (is_lesson) result.failed_tries = failed_tries(state.store, run.account_id, run.source_id);
+    result.account = account_dto(state, account);
+    result.summary = std::move(run.summary);
+    return result;
+}
+
+} // namespace zorv
