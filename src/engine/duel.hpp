@@ -23,24 +23,25 @@ JSON_ENUM(DuelKind, "sight_reading", "rhythm_blitz", "memory_duel")
 enum class Stakes : u8 { Practice, Ranked };
 JSON_ENUM(Stakes, "practice", "ranked")
 
-/// Whom to play against: someone as good as the player, better or worse by some rating points, of a given
-/// rating, or a certain opponent.
-struct MatchedOpponent {};
-JSON_RECORD(MatchedOpponent)
-struct RelativeOpponent {
-    f64 offset{};
+namespace opponent {
+struct Matched {}; ///< as good as the player
+JSON_RECORD(Matched)
+struct Relative {
+    f64 offset{}; ///< rating points above the player
 };
-JSON_RECORD(RelativeOpponent, KEY(offset))
-struct RatedOpponent {
+JSON_RECORD(Relative, KEY(offset))
+struct Bramble {
     f64 rating_mu{};
 };
-JSON_RECORD(RatedOpponent, KEY(rating_mu))
-struct NamedOpponent {
+JSON_RECORD(Bramble, KEY(rating_mu))
+struct Profile {
     std::string id;
 };
-JSON_RECORD(NamedOpponent, KEY(id))
+JSON_RECORD(Profile, KEY(id))
+} // namespace opponent
 
-struct OpponentChoice : std::variant<MatchedOpponent, RelativeOpponent, RatedOpponent, NamedOpponent> {
+struct OpponentChoice
+    : std::variant<opponent::Matched, opponent::Relative, opponent::Bramble, opponent::Profile> {
     using variant::variant;
 };
 JSON_TAGGED(OpponentChoice, "kind", "matched", "relative", "bramble", "profile")

@@ -10,11 +10,23 @@
 
 namespace zorv {
 
-inline LessonDef small_lesson(const std::string& id) {
+/// The score of every lesson and song. Tests that play write it.
+constexpr const char* small_score = "score.json";
+
+/// With two sets. Within its unit, each lesson needs the one before it.
+inline LessonDef small_lesson(const std::string& id, std::vector<std::string> prerequisites) {
     LessonDef lesson;
     lesson.id = id;
     lesson.title = "Lesson " + id;
+    lesson.prerequisites = std::move(prerequisites);
+    lesson.pass_threshold_pct = 70;
+    lesson.xp_reward = 30;
+    lesson.coin_reward = 10;
+    lesson.recommended_program = 11;
     lesson.design.emplace();
+    lesson.design->success.target_pct = 80;
+    lesson.design->variants.resize(2);
+    for (design::Variant& set : lesson.design->variants) set.score_rel_path = small_score;
     return lesson;
 }
 
@@ -26,8 +38,7 @@ inline Courses small_courses() {
         unit.title = fmt::format("Unit {}", order);
         unit.order = order;
         unit.optional = order == 2;
-        for (int lesson = 1; lesson <= 2; ++lesson)
-            unit.lessons.push_back(small_lesson(fmt::format("{}_l{}", unit.id, lesson)));
+        unit.lessons = {small_lesson(unit.id + "_l1", {}), small_lesson(unit.id + "_l2", {unit.id + "_l1"})};
         piano.units.push_back(unit);
     }
     return Courses({piano, {8, InstrumentKind::Guitar, "Guitar", {}}, {8, InstrumentKind::Bass, "Bass", {}}});
@@ -41,6 +52,7 @@ inline SongShelf small_shelf() {
         entry.base.midi_rel_path = "library_v8/midi/" + id + ".mid";
         entry.base.difficulty_tier = 2;
         entry.base.shop_cost_coins = price;
+        entry.score_rel_path = small_score;
         return entry;
     };
     return SongShelf({song("free", 0), song("dear", 50), song("heir", 500)},

@@ -59,6 +59,7 @@ public:
         return 0;
     }
     const std::string& log() const { return log_; }
+    const Path& folder() const { return folder_; }
     pid_t process() const { return process_; }
     void signal(int number) const { ::kill(process_, number); }
     int wait() {

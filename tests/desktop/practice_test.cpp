@@ -1,0 +1,205 @@
+// From the start of a lesson to what it brings.
+
+#include "desktop/api.hpp"
+#include "engine/pieces.hpp"
+#include "engine/simulated_player.hpp"
+
+namespace zorv {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+struct Practice : ApiTest {
+    Practice() {
+        const SongScore score = test::piece({{0, 60}, {1000, 62}, {2000, 64}, {3000, 65}});
+        EXPECT_TRUE(write_file(folder / small_score, json::compact(score)));
+    }
+
+    std::string start(const std::string& source, const std::string& id, const std::string& more = "") const {
+        return ask(
+            "POST /api/session/start",
+            fmt::format(R"({{"account_id":"{}","source_type":"{}","source_id":"{}","instrument":"piano"{}}})",
+                        ada, source, id, more));
+    }
+    std::string control(const std::string& action, const std::string& value = "null") const {
+        return ask("POST /api/session/control",
+                   fmt::format(R"({{"action":"{}","value":{}}})", action, value));
+    }
+    /// Plays a lesson well, or only listens to how the time passes, and returns the result.
+    json::Value play(const std::string& lesson, bool well = true, const std::string& more = "") {
+        EXPECT_THAT(start("lesson", lesson, more), StartsWith("200"));
+        EXPECT_THAT(control("play"), StartsWith("200"));
+        state->session.with([&](LiveSession* live) {
+            if (well) return play_through(live->session, {}, 1);
+            SessionEvents due;
+            live->session.advance(60'000, due);
+        });
+        return value("POST /api/session/finish");
+    }
+
+    const std::string ada = new_account();
+};
+
+TEST_F(Practice, ALessonWellPlayedPaysAndOpensTheNext) {
+    EXPECT_THAT(start("lesson", "u1_l2"), StartsWith("403"));
+    const std::string started = start("lesson", "u1_l1");
+    EXPECT_THAT(started, AllOf(StartsWith(R"(200 {"session_id":")"), HasSubstr(R"("score":{"title")"),
+                               HasSubstr(R"("pass_threshold_pct":80.0)"), HasSubstr(R"("variant":0})")));
+    EXPECT_THAT(ask("GET /api/telemetry"), AllOf(HasSubstr(R"("source_id":"u1_l1")"),
+                                                 HasSubstr(R"("is_playing":false,"is_paused":false)")));
+
+    const json::Value result = play("u1_l1");
+    EXPECT_EQ(result["summary"]["stars"], json::Value(3));
+    EXPECT_EQ(result["newly_unlocked_lessons"], json::Value(json::Array{"Lesson u1_l2"}));
+    EXPECT_EQ(result["newly_unlocked_achievements"][0], json::Value("First Resonance"));
+    EXPECT_EQ(result["failed_tries"], json::Value(0));
+    EXPECT_EQ(result.find("replay"), nullptr);
+    EXPECT_EQ(result["account"]["current_streak_days"], json::Value(1));
+    EXPECT_GT(result["account"]["coins"].whole(), 60U);
+    EXPECT_EQ(value("GET /api/quests/" + ada)[2]["progress"], json::Value(1));
+    EXPECT_EQ(ask("POST /api/session/finish"), R"(400 {"error":"no active session to finish"})");
+
+    EXPECT_EQ(play("u1_l2")["newly_unlocked_lessons"], json::Value(json::Array{}));
+    EXPECT_THAT(ask("GET /api/curriculum/piano?account_id=" + ada),
+                HasSubstr(R"("lesson_id":"u3_l1","status":"unlocked")"))
+        << "the next unit";
+}
+
+TEST_F(Practice, AReplayPaysLessUnlessItIsBetter) {
+    const json::Value first = play("u1_l1");
+    const json::Value again = play("u1_l1");
+    EXPECT_EQ(again["replay"]["improved"], json::Value(false));
+    EXPECT_EQ(again["replay"]["xp_withheld"], first["summary"]["xp_earned"]);
+    EXPECT_EQ(again["summary"]["xp_earned"], json::Value(0));
+    EXPECT_EQ(again["summary"]["coins_earned"], json::Value(*first["summary"]["coins_earned"].whole() / 2));
+    EXPECT_EQ(again["newly_unlocked_achievements"], json::Value(json::Array{}));
+    EXPECT_EQ(again["account"]["xp_total"], first["account"]["xp_total"]);
+}
+
+TEST_F(Practice, CountsFailedTriesButNoDemonstration) {
+    const std::string demo = R"(,"config":{"mode":"demo_listen","hand_filter":"both","tempo_factor":1,
+        "metronome_enabled":true,"count_in_bars":0,"accompaniment_enabled":true,"pass_threshold_pct":75,
+        "wait_leeway_ms":300})";
+    EXPECT_EQ(play("u1_l1", false)["failed_tries"], json::Value(1));
+    EXPECT_EQ(play("u1_l1", false, demo)["failed_tries"], json::Value(1));
+    EXPECT_EQ(play("u1_l1", false)["failed_tries"], json::Value(2));
+    EXPECT_THAT(start("lesson", "u1_l1"), HasSubstr(R"("variant":0})")) << "the same set until it is passed";
+    EXPECT_EQ(play("u1_l1")["failed_tries"], json::Value(0));
+    EXPECT_THAT(start("lesson", "u1_l1"), HasSubstr(R"("variant":1})"));
+    EXPECT_EQ(value("GET /api/curriculum/piano")["progress"]["u1_l1"]["attempts_count"], json::Value(3));
+
+    const auto attempts = state->store.list_attempts(ada, "u1_l1", 1).value();
+    EXPECT_THAT(attempts[0].breakdown_json,
+                AllOf(HasSubstr(R"("fingerprints":[],"ghost":null,"hand_filter":"both")"),
+                      HasSubstr(R"("variant":0,"weak_measures":[]})")));
+}
+
+TEST_F(Practice, FreePlayIsNoResult) {
+    EXPECT_THAT(start("freeplay", ""), HasSubstr(R"("title":"Freeplay Session")"));
+    const json::Value result = value("POST /api/session/finish");
+    EXPECT_EQ(result["account"]["coins"], json::Value(60));
+    EXPECT_EQ(result.find("failed_tries"), nullptr);
+    EXPECT_TRUE(state->store.list_attempts(ada, {}, 9).value().empty());
+}
+
+TEST_F(Practice, RefusesWhatCannotBePlayed) {
+    const std::pair<std::string, const char*> refused[] = {
+        {start("Lesson", "u1_l1"), R"(400 {"error":"unknown session source_type 'Lesson'"})"},
+        {start("endless_practice", ""), R"(400 {"error":"not available yet"})"},
+        {start("lesson", "none"), R"(404 {"error":"lesson 'none' not found"})"},
+        {start("lesson", "u1_l2"),
+         R"(403 {"error":"lesson 'u1_l2' is locked; complete prerequisites first"})"},
+        {start("library", "none"), R"(404 {"error":"library song 'none' not found"})"},
+        {start("library", "ancestor"),
+         R"(403 {"error":"song 'Song heir' requires purchasing in the Reward Shop (500 Coins))"},
+        {start("lesson", "u1_l1", R"(,"config":{})"), "422 "},
+        {start("lesson", "u1_l1", R"(,"match_setup":{"mode":"memory_duel","opponent":{"kind":"relative"}})"),
+         "422 "},
+        {ask("POST /api/session/start",
+             R"({"account_id":"x","source_type":"lesson","source_id":"u1_l1","instrument":"piano"})"),
+         R"(404 {"error":"account 'x'"})"},
+        {control("dance"), R"(400 {"error":"no active session"})"},
+    };
+    for (const auto& [answer, expected] : refused) EXPECT_THAT(answer, StartsWith(expected));
+    EXPECT_EQ(ask("POST /api/session/stop"), R"(200 {"competitive_result":null,"ok":true})");
+    EXPECT_THAT(start("library", "free", R"(,"match_setup":{"mode":"memory_duel"})"), StartsWith("200"));
+}
+
+TEST_F(Practice, ChangesTheRunningSession) {
+    struct Case {
+        const char *action, *value, *answer;
+    };
+    const Case cases[] = {
+        {"pause", "null", R"("is_paused":true,"is_playing":false)"},
+        {"resume", "null", R"("is_paused":false,"is_playing":true)"},
+        {"restart", "true", R"("is_paused":false,"is_playing":false)"},
+        {"restart", "false", R"("is_playing":true)"},
+        {"seek", "1500", R"("playhead_ms":1500.0)"},
+        {"seek", "\"1500\"", "seek requires numeric 'value' (ms)"},
+        {"set_tempo", "3", R"("tempo_factor":1.5)"},
+        {"set_tempo", "null", "set_tempo requires numeric 'value'"},
+        {"set_loop", "[-50,2000]", R"("loop_range_ms":[0.0,2000.0])"},
+        {"set_loop", "[1000,1005]", R"("loop_range_ms":null)"},
+        {"set_loop", "[1000]", "set_loop 'value' must be [start_ms, end_ms] or null"},
+        {"set_mode", "\"wait_for_notes\"", R"("mode":"wait_for_notes")"},
+        {"set_mode", "\"both\"", "invalid PracticeMode"},
+        {"set_mode", "null", "set_mode requires 'value'"},
+        {"set_hand", R"({"right_only":null})", R"("hand_filter":"right_only")"},
+        {"set_hand_filter", "3", "invalid HandFilter"},
+        {"set_count_in", "900", R"("count_in_bars":4)"},
+        {"set_count_in", "2.0", "set_count_in requires u8 'value'"},
+        {"set_metronome", "false", R"("metronome_enabled":false)"},
+        {"set_accompaniment", "0", "set_accompaniment requires bool 'value'"},
+        {"Play", "null", "unknown session control action 'Play'"},
+    };
+    start("lesson", "u1_l1");
+    for (const Case& c : cases) {
+        const bool refused = std::string_view(c.answer).find('"') == std::string_view::npos;
+        EXPECT_THAT(control(c.action, c.value),
+                    AllOf(StartsWith(refused ? "400" : "200"), HasSubstr(c.answer)))
+            << c.action << " " << c.value;
+    }
+
+    control("restart", "true");
+    state->session.with([](LiveSession* live) { live->ranked = true; });
+    EXPECT_THAT(control("set_metronome", "true"), StartsWith("200"));
+    EXPECT_THAT(control("play"), StartsWith("200"));
+    for (const char* unfair : {"set_metronome", "restart", "seek", "dance"})
+        EXPECT_THAT(control(unfair, "true"),
+                    HasSubstr(fmt::format("'{}' is not available in a ranked match", unfair)));
+}
+
+TEST_F(Practice, GradesChallengesThatTheInterfaceRuns) {
+    struct Case {
+        const char* reported;
+        u64 stars, score, coins;
+        f64 timing;
+    };
+    const Case cases[] = {
+        {R"("accuracy_pct":100,"notes_hit":0,"notes_total":9)", 0, 0, 0, 0},
+        {R"("accuracy_pct":69.9,"notes_hit":7,"notes_total":9)", 0, 489, 0, 69.9},
+        {R"("accuracy_pct":70,"notes_hit":7,"notes_total":9,"avg_reaction_ms":400)", 1, 490, 5, 90},
+        {R"("accuracy_pct":150,"notes_hit":18446744073709551615,"notes_total":0)", 3, 4294967295, 3, 100},
+    };
+    for (const auto& [reported, stars, score, coins, timing] : cases) {
+        const json::Value result =
+            value("POST /api/challenges/complete",
+                  fmt::format(R"({{"account_id":"{}","lesson_id":"u1_l1","instrument":"bass",{}}})", ada,
+                              reported));
+        const json::Value& summary = result["summary"];
+        EXPECT_EQ(summary["stars"], json::Value(stars)) << reported;
+        EXPECT_EQ(summary["total_score"], json::Value(score)) << reported;
+        EXPECT_EQ(summary["coins_earned"], json::Value(coins)) << reported;
+        EXPECT_EQ(summary["timing_score_pct"], json::Value(timing)) << reported;
+    }
+    EXPECT_EQ(state->store.list_attempts(ada, "u1_l1", 1).value()[0].instrument, "piano");
+    EXPECT_THAT(
+        ask("POST /api/challenges/complete", fmt::format(R"(["{}","u3_l2","piano","",100,1,1])", ada)),
+        StartsWith("403"));
+}
+
+} // namespace
+} // namespace zorv
