@@ -111,6 +111,11 @@ Result<json::Value, ApiError> play_virtual_keyboard(AppState& state, const Virtu
 } // namespace
 
 void add_hardware_routes(Router& router, AppState& state) {
+    for (const char* path : {"/api/hardware/audio/connect", "/api/hardware/calibrate-noise-floor",
+                             "/api/hardware/virtual-guitar-pluck", "/api/hardware/guitar/auto-calibrate"})
+        router.post(path, [](const Request&) -> Result<json::Value, ApiError> {
+            return fail(bad_request("not available yet"));
+        });
     router.get("/api/hardware/devices", [&](const Request&) { return list_devices(state); });
     router.post<ConnectMidiRequest>(
         "/api/hardware/midi/connect",
