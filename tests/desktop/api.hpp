@@ -69,6 +69,7 @@ protected:
         std::filesystem::create_directory_symlink(soundfonts, folder / "soundfonts");
         AudioSetup setup;
         setup.headless = true;
+        setup.command_log = folder / "sound.log";
         auto store = Repository::open(paths.db_path());
         Contents contents{std::move(*store), small_courses(), small_shelf()};
         EXPECT_TRUE(seed_library(*contents.store, contents.shelf));

@@ -1,5 +1,6 @@
 // Playing without a lesson: the voice, the metronome, and takes to record and listen to.
 
+#include "desktop/api/accounts.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 
@@ -30,21 +31,15 @@ struct FreeplayRecordStopRequest {
 };
 JSON_RECORD(FreeplayRecordStopRequest, KEY(account_id), KEY(title))
 
-Result<Account, ApiError> known_account(AppState& state, const std::string& id) {
-    auto account = TRY(state.store.get_account(id));
-    if (!account) return fail(ApiError(404, fmt::format("account '{}'", id)));
-    return std::move(*account);
-}
-
 Result<json::Value, ApiError> start_recording(AppState& state, const FreeplayRecordStartRequest& request) {
-    TRY(known_account(state, request.account_id));
+    TRY(require_account(state, request.account_id));
     state.input.start_recording(request.instrument, state.clock_ms());
     return json::Value{{"recording", true}};
 }
 
 Result<FreeplayTakeDto, ApiError> stop_recording(AppState& state, const FreeplayRecordStopRequest& request) {
     TRY(stored_file(state.paths.recordings_dir(), request.account_id));
-    TRY(known_account(state, request.account_id));
+    TRY(require_account(state, request.account_id));
     Recording recording = state.input.stop_recording(state.clock_ms());
     FreeplayTake take;
     take.meta.title = request.title;
@@ -59,7 +54,7 @@ Result<FreeplayTakeDto, ApiError> stop_recording(AppState& state, const Freeplay
 }
 
 Result<std::vector<FreeplayTakeDto>, ApiError> list_takes(AppState& state, const std::string& account_id) {
-    TRY(known_account(state, account_id));
+    TRY(require_account(state, account_id));
     return state.takes.list(account_id);
 }
 

@@ -42,8 +42,8 @@ AppState::AppState(DataPaths paths, std::string mode, Contents contents, std::un
     : paths(std::move(paths)), mode(std::move(mode)), store(*contents.store),
       courses(std::move(contents.courses)), shelf(std::move(contents.shelf)), audio(*audio),
       midi(std::move(midi)), metronome(this->audio), music(this->audio), takes(this->paths.recordings_dir()),
-      telemetry([this] { return json::compact(telemetry_frame()); }), store_(std::move(contents.store)),
-      audio_(std::move(audio)) {
+      telemetry([this] { return json::compact(telemetry_frame()); }), audio_(std::move(audio)),
+      store_(std::move(contents.store)) {
     connect_keyboards(this->midi);
     const auto accounts = store.list_accounts();
     if (!accounts || accounts->empty()) return;
@@ -60,6 +60,7 @@ void AppState::shut_down() {
         if (stopping_.exchange(true)) return;
         calls.swap(shut_down_calls_);
     }
+    replace_session(*this, nullptr); // or an instrument on a cable would hold its last notes
     for (const auto& call : calls) call();
 }
 

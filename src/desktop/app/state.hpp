@@ -56,8 +56,8 @@ public:
     void on_shut_down(std::function<void()> call);
 
 private:
-    const std::unique_ptr<Repository> store_;
     const std::unique_ptr<AudioHost> audio_;
+    const std::unique_ptr<Repository> store_; // closed first, because a device may hang
     std::atomic<bool> stopping_ = false;
     std::mutex mutex_; // guards the next line
     std::vector<std::function<void()>> shut_down_calls_;

@@ -1,0 +1,284 @@
+#include "desktop/api.hpp"
+#include "desktop/api/settings.hpp"
+#include "desktop/app/scheduler.hpp"
+#include "desktop/app/sound_settings.hpp"
+#include "engine/pieces.hpp"
+
+#include <fstream>
+#include <thread>
+
+namespace zorv {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+using C = SynthCommand;
+
+std::string text_of(const SynthCommand& command) { return json::compact(command.to_json()); }
+
+void wait_until(const auto& condition) {
+    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(1ms);
+    EXPECT_TRUE(condition());
+}
+
+/// The program without a server, with a keyboard and a synthesiser on cables.
+struct Live : ApiTest {
+    Live() {
+        midi->plug_in({"Piano"});
+        midi->plug_in_outputs({"Module"});
+        EXPECT_TRUE(state->midi.auto_connect_inputs());
+        EXPECT_TRUE(state->midi.connect_output("Module"));
+        heard();
+        midi->take_sent();
+    }
+
+    /// What the synthesiser was told since the last call.
+    std::vector<std::string> heard() {
+        std::vector<std::string> commands;
+        for (std::string line; std::getline(sound_log_, line);)
+            commands.push_back(json::compact((*json::parse<json::Value>(line))["cmd"]));
+        sound_log_.clear();
+        return commands;
+    }
+
+    /// Two notes to play on the right hand's channel, and an accompaniment on another.
+    LiveSession* begin(const SessionConfig& config = {.metronome_enabled = false, .count_in_bars = 0}) {
+        auto live =
+            std::make_unique<LiveSession>(std::make_shared<const SongScore>(test::piece(
+                                              {{0, 60}, {1000, 62}, {0, 48, 5000, Hand::Accompaniment, 3}})),
+                                          config);
+        live->tone_program = 5;
+        LiveSession* session = live.get();
+        replace_session(*state, std::move(live));
+        return session;
+    }
+    void advance(LiveSession& live, f64 ms) {
+        SessionEvents due;
+        live.advance(ms, due);
+        sound(*state, live, due);
+    }
+
+private:
+    std::ifstream sound_log_{folder / "sound.log"};
+};
+
+TEST_F(Live, AKeyIsHeardShownAndPassedOn) {
+    Scheduler scheduler(*state);
+    ask("POST /api/ambient/state", R"({"active":false})");
+    midi->play("Piano", {0x94, 60, 100});
+    midi->play("Piano", {0x94, 64, 90});
+    midi->play("Piano", {0x94, 67, 80});
+    midi->play("Piano", {0xB4, 64, 127});
+    wait_until([&] { return state->input.held().sustain; });
+    EXPECT_THAT(ask("GET /api/telemetry"), testing::AllOf(HasSubstr(R"("pressed_pitches":[60,64,67])"),
+                                                          HasSubstr(R"("active_chord_name":"C")")));
+    EXPECT_THAT(heard(), Contains(text_of(C::note_on(0, 60, 100)))) << "whatever the keyboard's channel";
+    EXPECT_THAT(midi->take_sent(), Contains(ElementsAre(0x94, 60, 100)));
+
+    midi->play("Piano", {0xB4, 123, 0});
+    wait_until([&] { return !state->input.held().sustain; });
+    EXPECT_THAT(state->input.held().pitches, IsEmpty());
+    EXPECT_THAT(heard(), Contains(text_of(C::note_off(0, 67))));
+    state->shut_down();
+}
+
+TEST_F(Live, ATakeIsRecordedKeptAndPlayedBack) {
+    const std::string account = new_account();
+    Scheduler scheduler(*state);
+    EXPECT_EQ(ask("POST /api/freeplay/voice", R"({"program":200})"), R"(200 {"program":127})");
+    EXPECT_THAT(ask("POST /api/freeplay/record/start", R"({"account_id":"x","instrument":"piano"})"),
+                StartsWith("404"));
+    value("POST /api/freeplay/record/start",
+          fmt::format(R"({{"account_id":"{}","instrument":"bass"}})", account));
+    for (const char* event : {R"({"kind":"note_on","pitch":60})", R"({"kind":"note_off","pitch":60})",
+                              R"({"kind":"note_on","pitch":62,"velocity":70})"})
+        EXPECT_EQ(ask("POST /api/hardware/virtual-midi", event), R"(200 {"ok":true})");
+    wait_until([&] { return state->input.held().recorded_notes == 2; });
+
+    const auto take =
+        value("POST /api/freeplay/record/stop", fmt::format(R"({{"account_id":"{}","title":" "}})", account));
+    EXPECT_EQ(text(take["title"]), "Take 1");
+    EXPECT_EQ(take["note_count"].whole(), 2u);
+    EXPECT_EQ(value("GET /api/freeplay/takes/" + account)[0], take);
+    EXPECT_TRUE(Takes(paths.recordings_dir()).find(text(take["id"]))) << "on disk";
+
+    heard();
+    const std::string replay = "POST /api/freeplay/takes/" + text(take["id"]) + "/replay";
+    EXPECT_EQ(value(replay)["duration_ms"].number(), 500.0);
+    std::vector<std::string> sounds;
+    wait_until([&] {
+        std::ranges::copy(heard(), std::back_inserter(sounds));
+        return std::ranges::count(sounds, text_of(C::note_off(0, 62))) == 1;
+    });
+    EXPECT_THAT(sounds,
+                testing::IsSupersetOf({text_of(C::program_change(0, 127)), text_of(C::note_on(0, 60, 100)),
+                                       text_of(C::note_on(0, 62, 70))}));
+    EXPECT_THAT(sounds, testing::Not(Contains(text_of(C::program_change(0, 0)))));
+    EXPECT_THAT(ask("GET /api/telemetry"), HasSubstr(R"("source_type":"freeplay_replay")"));
+    state->shut_down();
+}
+
+TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
+    LiveSession& live = *begin();
+    live.started = true;
+    heard();
+    advance(live, 10);
+    EXPECT_THAT(heard(), ElementsAre(text_of(C::program_change(0, 5)), text_of(C::note_on(3, 48, 80))));
+
+    set_voice(*state, 11); // the player turns the knob in the middle of a lesson
+    SessionEvents due;
+    live.session.seek(0, due);
+    heard();
+    sound(*state, live, due);
+    EXPECT_THAT(heard(), Contains(text_of(C::program_change(0, 11))));
+}
+
+TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {
+    LiveSession& live = *begin();
+    live.started = true;
+    press(*state, 60, 100);
+    hold_pedal(*state, true);
+    advance(live, 10);
+    heard();
+    const auto ended = replace_session(*state, nullptr);
+    EXPECT_EQ(ended.get(), &live);
+    EXPECT_EQ(live.session.status().graded, 1u);
+    EXPECT_THAT(heard(), ElementsAre(text_of(C::all_notes_off()), text_of(C::program_change(0, 0))));
+    EXPECT_THAT(midi->take_sent(), Contains(ElementsAre(0xB3, 123, 0)));
+    EXPECT_THAT(state->input.held().pitches, IsEmpty());
+    EXPECT_FALSE(state->input.held().sustain);
+    EXPECT_EQ(replace_session(*state, nullptr), nullptr);
+}
+
+TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
+    LiveSession& live = *begin();
+    press(*state, 61, 100); // trying the keys before it begins
+    live.started = true;
+    advance(live, 1);
+    press(*state, 60, 100);
+    live.paused = true;
+    press(*state, 61, 100);
+    release(*state, 60);
+    live.paused = false;
+    EXPECT_EQ(live.session.status().wrong, 0u);
+    EXPECT_EQ(live.session.status().graded, 1u);
+    EXPECT_TRUE(live.session.note_results()[0].released_at_ms) << "let go in the pause";
+
+    state->input.latency_ms = 150;
+    advance(live, 1149);
+    press(*state, 62, 100);
+    EXPECT_EQ(live.session.note_results()[1].grade, NoteGrade::Perfect) << "struck on the beat, heard later";
+    ASSERT_EQ(live.flashes.size(), 2u);
+    EXPECT_EQ(live.flashes[1].pitch_midi, 62);
+}
+
+TEST_F(Live, TheMetronomeKeepsItsBeatAndSkipsWhatItMissed) {
+    const auto clicks = [&](f64 from_ms, f64 to_ms, bool may_sound = true) {
+        for (f64 ms = from_ms; ms < to_ms; ++ms) state->metronome.tick(ms, may_sound);
+        return heard();
+    };
+    const std::string first = text_of(C::note_on(9, 76, 112)), other = text_of(C::note_on(9, 77, 88));
+    EXPECT_THAT(clicks(0, 1000), IsEmpty());
+    EXPECT_EQ(ask("POST /api/freeplay/metronome", R"({"enabled":true,"bpm":1000})"),
+              R"(200 {"bpm":260.0,"enabled":true})");
+    value("POST /api/freeplay/metronome", R"({"enabled":true,"bpm":120,"drums":"none"})");
+    EXPECT_THAT(clicks(1000, 3001), ElementsAre(first, other, other, other, first));
+    EXPECT_THAT(clicks(9100, 9599), ElementsAre(other)) << "after a long pause of the thread";
+    EXPECT_THAT(clicks(9700, 9800, false), IsEmpty());
+    EXPECT_THAT(clicks(9800, 9900), ElementsAre(first)) << "a new start";
+}
+
+TEST_F(Live, TheMusicLoopsCleanlyAndStopsAtOnce) {
+    for (u32 phase = 0; phase < ambient_patterns().size(); ++phase) {
+        SCOPED_TRACE(phase);
+        const AmbientPattern& pattern = ambient_patterns()[phase];
+        const f64 loop_ms = AmbientPattern::steps * 60'000 / pattern.steps_per_minute;
+        value("POST /api/ambient/state", fmt::format(R"({{"scene":" Learn ","phase_order":{}}})", phase));
+        state->music.tick(0, false);
+        EXPECT_THAT(heard(), Contains(StartsWith(R"({"NoteOn":{"channel":12)")));
+        const auto play = [&](f64 from_ms) {
+            for (f64 ms = from_ms; ms < from_ms + loop_ms; ms += 2) state->music.tick(ms, false);
+            return heard();
+        };
+        play(2);
+        const auto second_round = play(loop_ms + 2);
+        EXPECT_EQ(play(2 * loop_ms + 2), second_round);
+
+        std::vector<std::string> last_round = play(3 * loop_ms + 2);
+        state->music.tick(4 * loop_ms, true);
+        std::ranges::copy(heard(), std::back_inserter(last_round));
+        std::map<std::string, bool> sounding; // by channel and key
+        for (const std::string& command : last_round)
+            for (const json::Object event = json::parse<json::Value>(command)->object();
+                 const auto& [kind, note] : event)
+                sounding[json::compact(json::Array{note["channel"], note["key"]})] = kind == "NoteOn";
+        for (const auto& [note, is_on] : sounding) EXPECT_FALSE(is_on) << note;
+    }
+    EXPECT_THAT(ask("POST /api/ambient/state", R"({"scene":"shop"})"), HasSubstr(R"("scene":"silent")"));
+    EXPECT_THAT(ask("POST /api/ambient/state", R"({"active":true})"), HasSubstr(R"("scene":"title")"));
+}
+
+TEST_F(Live, SettingsBecomeSoundAndDevices) {
+    const std::string account = new_account();
+    const auto apply = [&](const auto& change) {
+        EXPECT_TRUE(state->store.change_settings(account, [&](AccountSettings& row) {
+            AccountSettingsDto settings = read_settings(row);
+            change(settings);
+            write_settings(settings, row);
+        }));
+        heard();
+        apply_account_settings(*state, account);
+        return heard();
+    };
+    const auto commands = apply([](AccountSettingsDto& settings) {
+        settings.instrument_volume = 0.5;
+        settings.metronome_volume = 7;
+        settings.active_instrument = InstrumentKind::Guitar;
+        settings.guitar_tone_program = 27;
+        settings.audio_latency_offset_ms = 900;
+        settings.midi_manual_lock = true;
+        settings.midi_input_device = " Piano ";
+    });
+    EXPECT_THAT(commands, testing::IsSupersetOf(
+                              {text_of(C::set_channel_gain(0, 64)), text_of(C::set_channel_gain(8, 99)),
+                               text_of(C::set_channel_gain(9, 127)), text_of(C::program_change(0, 27))}));
+    EXPECT_EQ(state->input.latency_ms, 500);
+    EXPECT_EQ(state->midi.status().input_label, "Piano");
+    EXPECT_EQ(state->midi.status().output_name, std::nullopt) << "none is chosen";
+    EXPECT_THAT(apply([](AccountSettingsDto& settings) { settings.instrument_volume = 1; }),
+                testing::Not(Contains(StartsWith(R"({"ProgramChange":{"channel":0)"))))
+        << "a lesson's own voice goes on";
+}
+
+TEST_F(Live, DevicesAnswerByTheirNames) {
+    const std::pair<std::string, std::string> cases[] = {
+        {R"(midi/connect {"device_name":"Organ"})", R"(404 {"error":"MIDI port not found: Organ"})"},
+        {R"(midi/connect {"device_name":" Piano "})",
+         R"(200 {"connected_midi_input":"Piano","connected_midi_ports":["Piano"]})"},
+        {R"(midi/connect {"device_name":"  "})",
+         R"(200 {"connected_midi_input":null,"connected_midi_ports":[]})"},
+        {"test-tone  ", R"(200 {"instrument":"piano","midi_note":69,"ok":true,"program":0})"},
+        {R"(test-tone {"instrument":"guitar","program":200})",
+         R"(200 {"instrument":"guitar","midi_note":52,"ok":true,"program":127})"},
+        {R"(test-tone {"instrument":"drums"})", R"(400 {"error":"invalid test-tone payload: )"},
+        {R"(virtual-midi {"kind":"note_on"})", R"(400 {"error":"missing 'pitch' for note_on"})"},
+        {R"(virtual-midi {"kind":"Sustain"})", R"(400 {"error":"unknown virtual-midi kind 'Sustain'"})"},
+        {"calibrate-noise-floor {}", R"(400 {"error":"not available yet"})"},
+    };
+    for (const auto& [request, answer] : cases) {
+        const auto [route, body] = *split_once(request, ' ');
+        EXPECT_THAT(ask("POST /api/hardware/" + std::string(route), std::string(body)), StartsWith(answer))
+            << request;
+    }
+    const auto devices = value("GET /api/hardware/devices");
+    EXPECT_EQ(text(devices["midi_inputs"][1]["name"]), "Piano");
+    EXPECT_EQ(text(devices["midi_outputs"][0]["name"]), "Module");
+    EXPECT_EQ(devices["tunings"].array().size(), 8u);
+}
+
+} // namespace
+} // namespace zorv
