@@ -30,7 +30,7 @@ TEST(Readme, ShowsAFirstLessonThatWorks) {
     }
     std::filesystem::remove(script);
     EXPECT_THAT(said, HasSubstr(R"("title":"Two and Three")"));
-    EXPECT_THAT(said, HasSubstr(R"("stars":3)"));
+    EXPECT_THAT(said, HasSubstr(R"("passed":true)"));
     EXPECT_THAT(said, HasSubstr(R"("newly_unlocked_lessons":["Late Bells"])"));
 }
 
