@@ -1,5 +1,5 @@
-// What a learner waits for: the start of a lesson, a change while it runs, and its result. The account has
-// 2,000 takes behind it.
+// What a learner waits for: the course, the songs and the shop, the start of a lesson, a change while it
+// runs, and its result. The account has 2,000 takes behind it.
 
 #include "db/repository.hpp"
 #include "desktop/client.hpp"
@@ -25,6 +25,9 @@ public:
     std::string post(const std::string& path, const std::string& body) {
         return ask(port_, "POST /api/" + path, "Content-Type: application/json\r\n", body);
     }
+    std::string course() const { return get("curriculum/piano?account_id=" + id_); }
+    std::string library() const { return get("library/" + id_); }
+    std::string shop() const { return get("shop/" + id_); }
     std::string start() {
         return post("session/start",
                     R"({"account_id":")" + id_ +
@@ -32,6 +35,7 @@ public:
     }
 
 private:
+    std::string get(const std::string& path) const { return ask(port_, "GET /api/" + path); }
     PerformanceAttempt old_take(int number) const {
         PerformanceAttempt take;
         take.account_id = id_;
@@ -68,6 +72,15 @@ void measure(benchmark::State& run, const auto& prepare, const auto& request) {
         run.SetIterationTime(time.count());
     }
 }
+
+void page(benchmark::State& run, std::string (Learner::*request)() const) {
+    const Learner learner;
+    measure(
+        run, [] {}, [&] { return (learner.*request)(); });
+}
+BENCHMARK_CAPTURE(page, course, &Learner::course)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(page, library, &Learner::library)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(page, shop, &Learner::shop)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void lesson_start(benchmark::State& run) {
     Learner learner;
