@@ -21,8 +21,10 @@ TEST_F(Accounts, ComeGoAndStayActive) {
     EXPECT_THAT(ask("POST /api/accounts/" + bob + "/select"), StartsWith("200"));
     EXPECT_EQ(active(), bob);
     EXPECT_EQ(text(value("GET /api/accounts")[0]["display_name"]), "Bob") << "the last one selected";
+    EXPECT_TRUE(state->takes.add({.meta = {}, .account_id = bob, .events = {}}));
     EXPECT_EQ(ask("DELETE /api/accounts/" + bob), R"(200 {"deleted":true})");
     EXPECT_EQ(active(), "none");
+    EXPECT_TRUE(std::filesystem::is_empty(paths.recordings_dir())) << "what Bob recorded is gone too";
     EXPECT_EQ(ask("DELETE /api/accounts/" + bob),
               fmt::format(R"(404 {{"error":"account '{}' not found"}})", bob));
     EXPECT_EQ(ask("POST /api/accounts/x/select"), R"(404 {"error":"account 'x'"})");

@@ -84,6 +84,7 @@ Result<json::Value, ApiError> delete_account(AppState& state, const std::string&
     if (!song_files) return fail(no_account(id));
     state.active_account.forget(id);
     for (const std::string& song : *song_files) remove_stored_file(state.paths.data_root, song);
+    state.takes.forget_account(id);
     return json::Value{{"deleted", true}};
 }
 

@@ -84,10 +84,15 @@ Result<FreeplayTakeDto, std::string> Takes::add(FreeplayTake take) {
     return meta;
 }
 
-Result<void, std::string> Takes::save(const std::string& account_id) {
+std::optional<Path> Takes::folder_of(const std::string& account_id) const {
     const auto folder = join_relative(folder_, account_id);
-    if (!folder || folder->parent_path() != folder_)
-        return fail<std::string>("unsafe account_id for takes directory");
+    if (!folder || folder->parent_path() != folder_) return {};
+    return *folder;
+}
+
+Result<void, std::string> Takes::save(const std::string& account_id) {
+    const auto folder = folder_of(account_id);
+    if (!folder) return fail<std::string>("unsafe account_id for takes directory");
     std::error_code error;
     std::filesystem::create_directories(*folder, error);
     if (error) return fail(error.message());
@@ -113,6 +118,13 @@ std::optional<FreeplayTake> Takes::find(std::string_view id) const {
         for (const FreeplayTake& take : takes)
             if (take.meta.id == id) return take;
     return {};
+}
+
+void Takes::forget_account(const std::string& account_id) {
+    std::lock_guard lock(mutex_);
+    takes_.erase(account_id);
+    std::error_code ignored;
+    if (const auto folder = folder_of(account_id)) std::filesystem::remove_all(*folder, ignored);
 }
 
 Result<SongScore, std::string> take_score(const FreeplayTake& take) {

@@ -39,8 +39,12 @@ public:
     /// Newest first.
     std::vector<FreeplayTakeDto> list(const std::string& account_id) const;
     std::optional<FreeplayTake> find(std::string_view id) const;
+    /// With an account goes everything that it recorded.
+    void forget_account(const std::string& account_id);
 
 private:
+    /// None when the id could lead out of the takes' folder.
+    std::optional<Path> folder_of(const std::string& account_id) const;
     Result<void, std::string> save(const std::string& account_id);
     void merge(std::vector<FreeplayTake> takes);
 

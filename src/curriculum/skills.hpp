@@ -1,0 +1,20 @@
+#pragma once
+// The skills that lessons teach. Pieces made for a learner keep to those that they have.
+
+#include "curriculum/records.hpp"
+
+#include <optional>
+#include <set>
+
+namespace zorv {
+
+/// In the order in which they are taught.
+std::vector<std::string> skills_taught_by(InstrumentKind instrument, const std::set<std::string>& lesson_ids);
+
+/// What a learner who has come to this unit of the course knows, by its order; none when nothing needs to be
+/// held back. `experience` as the learner stated it.
+std::optional<std::vector<std::string>> learned_skills(const CourseManifest& course, u32 unit_order,
+                                                       const std::set<std::string>& completed_lessons,
+                                                       std::string_view experience);
+
+} // namespace zorv
