@@ -68,9 +68,15 @@ public:
     }
 
 private:
+    /// What SDL keeps for each thread would stay behind when a thread that is not its own ends.
+    struct Inside {
+        std::shared_lock<std::shared_mutex> lock;
+        ~Inside() { SDL_TLSCleanup(); }
+    };
+
     /// SDL chooses a sound server once. When that one has no device, another may have come up since: the next
     /// caller chooses anew, unless somebody is inside.
-    std::shared_lock<std::shared_mutex> enter() {
+    Inside enter() {
         if (const std::unique_lock alone(mutex_, std::try_to_lock); alone && !is_started_) {
             snd_lib_error_set_handler(ignore);
             SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // the program ends itself
@@ -79,7 +85,7 @@ private:
             for (const int event : {SDL_AUDIODEVICEADDED, SDL_AUDIODEVICEREMOVED})
                 SDL_EventState(static_cast<Uint32>(event), SDL_IGNORE); // nobody would ever take them
         }
-        return std::shared_lock(mutex_);
+        return {std::shared_lock(mutex_)};
     }
 
     std::vector<AudioDeviceDto> list(Direction direction) {
