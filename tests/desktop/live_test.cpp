@@ -119,6 +119,10 @@ TEST_F(Live, ATakeIsRecordedKeptAndPlayedBack) {
                                        text_of(C::note_on(0, 62, 70))}));
     EXPECT_THAT(sounds, testing::Not(Contains(text_of(C::program_change(0, 0)))));
     EXPECT_THAT(ask("GET /api/telemetry"), HasSubstr(R"("source_type":"freeplay_replay")"));
+
+    value("DELETE /api/accounts/" + account);
+    EXPECT_THAT(ask(replay), StartsWith("404"));
+    EXPECT_FALSE(std::filesystem::exists(paths.recordings_dir() / account));
     state->shut_down();
 }
 

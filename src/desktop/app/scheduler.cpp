@@ -23,7 +23,8 @@ Moved move_session_on(AppState& state, f64 elapsed_ms) {
         SessionEvents due;
         live->advance(elapsed_ms, due);
         sound(state, *live, due);
-        return {live->free_play ? Practice::free : Practice::graded, live->is_playing()};
+        return {live->free_play ? Practice::free : Practice::graded,
+                live->is_playing() && !live->session.finished()};
     });
 }
 
