@@ -25,20 +25,20 @@ TEST(OwnerThread, WorksTicksAndEnds) {
 }
 
 TEST(OwnerThread, NobodyHangsWithADevice) {
-    const auto hanging = std::make_shared<std::promise<void>>(),
+    const auto begun = std::make_shared<std::promise<void>>(),
+               hanging = std::make_shared<std::promise<void>>(),
                left = std::make_shared<std::promise<void>>();
     const auto start = std::chrono::steady_clock::now();
     {
         OwnerThread<Device> owner("test-owner",
                                   std::make_unique<Device>(Device{std::make_shared<std::atomic<int>>()}));
-        EXPECT_EQ(owner.ask(
-                      [hanging, left](Device&) {
-                          hanging->get_future().wait();
-                          left->set_value();
-                          return 1;
-                      },
-                      10ms),
-                  std::nullopt);
+        owner.post([=](Device&) {
+            begun->set_value();
+            hanging->get_future().wait();
+            left->set_value();
+        });
+        begun->get_future().wait(); // work that has not begun is dropped at the end
+        EXPECT_EQ(owner.ask([](Device&) { return 1; }, 10ms), std::nullopt);
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
     hanging->set_value(); // the thread that was left behind must end before the test program does
