@@ -26,6 +26,18 @@ Result<std::string, std::error_code> read_file(const Path& path) {
     return bytes;
 }
 
+Result<std::string, std::error_code> read_start(const Path& path, std::size_t count) {
+    errno = 0;
+    std::ifstream file;
+    file.rdbuf()->pubsetbuf(nullptr, 0);
+    file.open(path, std::ios::binary);
+    std::string bytes(count, '\0');
+    file.read(bytes.data(), static_cast<std::streamsize>(count));
+    if (errno) return fail(std::error_code(errno, std::generic_category()));
+    bytes.resize(static_cast<std::size_t>(file.gcount()));
+    return bytes;
+}
+
 Result<void, std::error_code> write_file(const Path& path, std::string_view bytes, Flush flush) {
     // A random name: two writers of one file never share their half-written ones.
     Path temporary = path;

@@ -15,6 +15,8 @@ namespace zorv {
 using Path = std::filesystem::path;
 
 Result<std::string, std::error_code> read_file(const Path& path);
+/// At most so many bytes, and not one more from the disk.
+Result<std::string, std::error_code> read_start(const Path& path, std::size_t count);
 
 /// Later: the caller writes many files and calls flush_to_disk once.
 enum class Flush { now, later };

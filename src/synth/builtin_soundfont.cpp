@@ -3,9 +3,7 @@
 #include "synth/bank/soundfont.hpp"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
-#include <fstream>
 #include <thread>
 
 namespace zorv {
@@ -14,23 +12,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::error_code last_error() { return {errno ? errno : EIO, std::generic_category()}; }
-
 /// Whether the file is there, whole, and of this version.
 Result<bool, std::error_code> is_current(const Path& file) {
-    errno = 0;
-    std::ifstream in;
-    in.rdbuf()->pubsetbuf(nullptr, 0); // reads what is asked for and no more
-    in.open(file, std::ios::binary);
-    if (!in) {
-        if (errno == ENOENT) return false;
-        return fail(last_error());
-    }
-    std::string head(4096, '\0');
-    in.read(head.data(), static_cast<std::streamsize>(head.size()));
-    if (in.bad()) return fail(last_error());
-    head.resize(static_cast<std::size_t>(in.gcount()));
-
+    const auto start = read_start(file, 4096);
+    if (!start && start.error() == std::errc::no_such_file_or_directory) return false;
+    const std::string head = TRY(start);
     u32 size = 0;
     if (head.size() >= 8) std::memcpy(&size, head.data() + 4, sizeof size);
     std::error_code error;

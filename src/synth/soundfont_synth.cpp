@@ -7,8 +7,7 @@
 #include <omp.h>
 
 #include <algorithm>
-#include <cstring>
-#include <functional>
+#include <cstdio>
 
 namespace zorv {
 
@@ -25,41 +24,31 @@ constexpr f64 gain = 0.35;
 constexpr f32 slower_decay = 313;
 
 // While a thread loads a SoundFont, FluidSynth's callbacks find here what they cannot be given.
-thread_local const std::string* loading = nullptr;
+thread_local const Path* loading = nullptr;
 thread_local std::string* first_error = nullptr;
 
 void keep_first_error(int level, const char* message, void*) {
     if (first_error && first_error->empty() && level <= FLUID_ERR) *first_error = message;
 }
 
-struct Reader {
-    const std::string& bytes;
-    fluid_long_long_t at = 0;
-};
-
-void* open_reader(const char*) { return loading ? new Reader{*loading} : nullptr; }
-int close_reader(void* handle) {
-    delete static_cast<Reader*>(handle);
-    return FLUID_OK;
-}
-fluid_long_long_t tell(void* handle) { return static_cast<Reader*>(handle)->at; }
-
+std::FILE* file_of(void* handle) { return static_cast<std::FILE*>(handle); }
+void* open(const char*) { return loading ? std::fopen(loading->c_str(), "rb") : nullptr; }
+int close(void* handle) { return std::fclose(file_of(handle)); }
+fluid_long_long_t tell(void* handle) { return std::ftell(file_of(handle)); }
 int seek(void* handle, fluid_long_long_t offset, int origin) {
-    auto& reader = *static_cast<Reader*>(handle);
-    const auto end = static_cast<fluid_long_long_t>(reader.bytes.size());
-    const auto target = offset + (origin == SEEK_CUR ? reader.at : origin == SEEK_END ? end : 0);
-    if (target < 0 || target > end) return FLUID_FAILED;
-    reader.at = target;
-    return FLUID_OK;
+    return std::fseek(file_of(handle), static_cast<long>(offset), origin) == 0 ? FLUID_OK : FLUID_FAILED;
+}
+int read(void* to, fluid_long_long_t count, void* handle) {
+    const auto size = static_cast<std::size_t>(count);
+    return std::fread(to, 1, size, file_of(handle)) == size ? FLUID_OK : FLUID_FAILED;
 }
 
-int read(void* to, fluid_long_long_t count, void* handle) {
-    auto& reader = *static_cast<Reader*>(handle);
-    if (count < 0 || count > static_cast<fluid_long_long_t>(reader.bytes.size()) - reader.at)
-        return FLUID_FAILED;
-    std::memcpy(to, reader.bytes.data() + reader.at, static_cast<std::size_t>(count));
-    reader.at += count;
-    return FLUID_OK;
+/// FluidSynth shares samples between files of one name: every content needs its own.
+std::string name_of_content(const Path& file) {
+    std::error_code error;
+    const auto time = std::filesystem::last_write_time(file, error).time_since_epoch().count();
+    return fmt::format("{} of {} with {} bytes", file.string(), time,
+                       std::filesystem::file_size(file, error));
 }
 
 void quieten_log() {
@@ -72,8 +61,11 @@ void quieten_log() {
 void SoundFontSynth::free_settings(fluid_settings_t* settings) { delete_fluid_settings(settings); }
 void SoundFontSynth::free_synth(fluid_synth_t* synth) { delete_fluid_synth(synth); }
 
-Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const std::string& soundfont,
+Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const Path& soundfont,
                                                                           u32 sample_rate) {
+    const auto start = read_start(soundfont, 4096);
+    if (!start) return fail("I/O error: " + start.error().message());
+
     static const bool quiet = (quieten_log(), true);
     (void)quiet;
     omp_set_num_threads(1); // else every thread that loads keeps helpers for ever
@@ -98,15 +90,12 @@ Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const 
     fluid_synth_set_polyphony(synth, voices);
 
     auto* loader = new_fluid_defsfloader(settings);
-    fluid_sfloader_set_callbacks(loader, open_reader, read, seek, tell, close_reader);
+    fluid_sfloader_set_callbacks(loader, open, read, seek, tell, close);
     fluid_synth_add_sfloader(synth, loader);
-    // Synthesisers share samples by name: each content needs its own.
-    const auto name = fmt::format("memory:{:016x}", std::hash<std::string>()(soundfont));
-    if (fluid_synth_sfload(synth, name.c_str(), 1) == FLUID_FAILED)
+    if (fluid_synth_sfload(synth, name_of_content(soundfont).c_str(), 1) == FLUID_FAILED)
         return fail("SoundFont parse error: " + error);
 
-    self->is_builtin_ =
-        std::string_view(soundfont).substr(0, 4096).find(bank::soundfont_marker) != std::string_view::npos;
+    self->is_builtin_ = start->find(bank::soundfont_marker) != start->npos;
     self->volumes_.fill(127);
     for (int channel = 0; channel < channels; ++channel) self->slow_decay(channel);
     self->restore_volumes();

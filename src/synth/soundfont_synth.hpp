@@ -2,7 +2,7 @@
 // Turns commands into sound with the instruments of a SoundFont. Used by one thread at a time; after loading,
 // nothing here waits or reads files.
 
-#include "base/result.hpp"
+#include "base/files.hpp"
 #include "synth/command.hpp"
 
 #include <array>
@@ -17,8 +17,7 @@ namespace zorv {
 class SoundFontSynth {
 public:
     /// Fails with the reason, for the user.
-    static Result<std::unique_ptr<SoundFontSynth>, std::string> load(const std::string& soundfont,
-                                                                     u32 sample_rate);
+    static Result<std::unique_ptr<SoundFontSynth>, std::string> load(const Path& soundfont, u32 sample_rate);
 
     /// Commands for a channel or key that does not exist do nothing; other values are held at their limits.
     void handle(const SynthCommand& command);

@@ -1,8 +1,8 @@
 #include "desktop/audio/host.hpp"
 
-#include "base/random.hpp"
 #include "desktop/scripted_audio.hpp"
 #include "synth/small_soundfont.hpp"
+#include "temporary_file.hpp"
 
 #include <cmath>
 #include <cstring>
@@ -17,6 +17,7 @@ namespace zorv {
 
 using namespace std::chrono_literals;
 using C = SynthCommand;
+using test::TemporaryFile;
 
 namespace {
 
@@ -25,12 +26,6 @@ Path soundfonts() {
     const Path folder = Path(testing::TempDir()) / "quillomere-test-soundfonts";
     std::filesystem::create_directories(folder);
     return folder;
-}
-
-Path temporary_file(const std::string& bytes, const char* extension) {
-    const Path path = Path(testing::TempDir()) / (new_uuid() + extension);
-    EXPECT_TRUE(write_file(path, bytes, Flush::later));
-    return path;
 }
 
 std::unique_ptr<AudioHost> start(std::shared_ptr<AudioDevices> devices) {
@@ -103,21 +98,21 @@ TEST(AudioHost, ASoundFontThatCannotBeLoadedChangesNothing) {
     EXPECT_THAT(builtin, testing::EndsWith("quillomere_gm.sf2"));
 
     const std::string whole = test::small_soundfont();
-    EXPECT_THAT(host->load_soundfont(temporary_file(whole.substr(0, whole.size() / 2), ".sf2")).error().text,
+    EXPECT_THAT(host->load_soundfont(TemporaryFile(whole.substr(0, whole.size() / 2)).path).error().text,
                 testing::StartsWith("SoundFont error: SoundFont parse error: "));
     EXPECT_EQ(host->load_soundfont("/nowhere.sf2").error().text,
               "SoundFont error: I/O error: No such file or directory");
     EXPECT_EQ(host->soundfont(), builtin);
 
     host->send(C::program_change(0, 5)); // holds for the new one too
-    const Path small = temporary_file(whole, ".sf2");
-    ASSERT_TRUE(host->load_soundfont(small));
-    EXPECT_EQ(host->soundfont(), small);
+    const TemporaryFile small(whole);
+    ASSERT_TRUE(host->load_soundfont(small.path));
+    EXPECT_EQ(host->soundfont(), small.path);
     host->send(C::note_on(0, 69, 127));
     devices->loudness();
     const f32 loudness = devices->loudness();
     EXPECT_GT(loudness, 1e-3f);
-    ASSERT_TRUE(host->load_soundfont(small));
+    ASSERT_TRUE(host->load_soundfont(small.path));
     EXPECT_NEAR(devices->loudness(), loudness, loudness / 20) << "loading the same file again cuts no sound";
 }
 
@@ -146,10 +141,11 @@ TEST(AudioHost, NobodyWaitsLongForADriverThatHangs) {
 TEST(AudioHost, LogsCommandsWithoutADevice) {
     AudioSetup setup;
     setup.headless = true;
-    setup.command_log = temporary_file("old", ".log");
+    const TemporaryFile file("old", ".log");
+    setup.command_log = file.path;
     const auto host = *AudioHost::start(soundfonts(), setup);
     host->play_test_tone(33, 40);
-    std::ifstream log(*setup.command_log); // while the host still runs
+    std::ifstream log(file.path); // while the host still runs
     std::string line;
     std::getline(log, line);
     EXPECT_THAT(line, testing::MatchesRegex(
@@ -166,7 +162,7 @@ TEST(AudioHost, LogsCommandsWithoutADevice) {
 TEST(AudioHost, StandsRandomUse) {
     const auto devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A", "B"});
     const auto host = start(devices);
-    const Path small = temporary_file(test::small_soundfont(), ".sf2");
+    const TemporaryFile small(test::small_soundfont());
     const Path builtin = host->soundfont();
     std::atomic<bool> is_over = false;
     const auto repeat = [&](u64 seed, auto work) {
@@ -188,7 +184,7 @@ TEST(AudioHost, StandsRandomUse) {
             if (random() % 4)
                 (void)host->switch_output(random() % 2 ? "A" : "B");
             else
-                EXPECT_TRUE(host->load_soundfont(random() % 2 ? small : builtin));
+                EXPECT_TRUE(host->load_soundfont(random() % 2 ? small.path : builtin));
             host->attach_monitor_input(std::make_shared<SampleQueue>(), 44100);
         });
         const auto play = [&](auto& random) {
@@ -226,17 +222,17 @@ TEST(AudioHost, StandsRandomUse) {
 
 // The whole way to a real device, which here is a file.
 TEST(AudioHost, TheTestToneIsInTune) {
-    const Path file = temporary_file("", ".raw");
+    const TemporaryFile file("", ".raw");
     setenv("SDL_AUDIODRIVER", "disk", 1);
-    setenv("SDL_DISKAUDIOFILE", file.c_str(), 1);
+    setenv("SDL_DISKAUDIOFILE", file.path.c_str(), 1);
     {
         const auto host = start(system_audio_devices());
         ASSERT_TRUE(host->is_live());
         host->play_test_tone(0, 69);
-        wait_until([&] { return std::filesystem::file_size(file) > 8 * 48000; });
+        wait_until([&] { return std::filesystem::file_size(file.path) > 8 * 48000; });
     }
     unsetenv("SDL_AUDIODRIVER");
-    const std::string bytes = *read_file(file);
+    const std::string bytes = *read_file(file.path);
     std::vector<f32> left;
     for (std::size_t at = 0; at + 8 <= bytes.size(); at += 8) {
         f32 sample;

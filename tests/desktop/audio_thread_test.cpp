@@ -3,6 +3,7 @@
 
 #include "desktop/audio/mixer.hpp"
 #include "synth/small_soundfont.hpp"
+#include "temporary_file.hpp"
 
 #include <cstdlib>
 #include <dlfcn.h>
@@ -39,7 +40,8 @@ extern "C" int pthread_mutex_lock(pthread_mutex_t* mutex) {
 namespace zorv {
 
 TEST(AudioThread, NeitherLocksNorAllocates) {
-    const auto load = [] { return std::shared_ptr(*SoundFontSynth::load(test::small_soundfont(), 48000)); };
+    const test::TemporaryFile soundfont(test::small_soundfont());
+    const auto load = [&] { return std::shared_ptr(*SoundFontSynth::load(soundfont.path, 48000)); };
     Mixer mixer(48000);
     mixer.set_synth(load());
     mixer.start();

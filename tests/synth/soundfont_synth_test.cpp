@@ -3,6 +3,7 @@
 #include "base/json/json.hpp"
 #include "synth/channel_state.hpp"
 #include "synth/small_soundfont.hpp"
+#include "temporary_file.hpp"
 
 #include <gmock/gmock.h>
 #include <random>
@@ -28,7 +29,11 @@ struct Player {
         for (const f32 sample : stereo) power += f64{sample} * sample / static_cast<f64>(stereo.size());
         return 10 * std::log10(power);
     }
-    std::unique_ptr<SoundFontSynth> synth = *SoundFontSynth::load(test::small_soundfont(), 48000);
+    static const Path& soundfont() {
+        static const test::TemporaryFile file(test::small_soundfont());
+        return file.path;
+    }
+    std::unique_ptr<SoundFontSynth> synth = *SoundFontSynth::load(soundfont(), 48000);
 };
 
 /// Four bars of everything at once, at the volumes that a new player finds.
@@ -134,7 +139,8 @@ TEST(SoundFontSynth, NotesFallAsFastAsTheirInstrumentSays) {
 }
 
 TEST(SoundFontSynth, AFullBandIsLoudAndNotClipped) {
-    const auto synth = *SoundFontSynth::load(bank::write_soundfont(bank::all_instruments(), 6), 48000);
+    const test::TemporaryFile builtin(bank::write_soundfont(bank::all_instruments(), 6));
+    const auto synth = *SoundFontSynth::load(builtin.path, 48000);
     const f32 loudest = loudest_sample_of_a_full_band(*synth);
     EXPECT_GT(loudest, 0.7f);
     EXPECT_LT(loudest, 1.0f);
@@ -145,7 +151,7 @@ TEST(SoundFontSynth, TellsWhyAFileIsRefused) {
     for (const std::string& broken :
          {std::string(), std::string("no SoundFont"), whole.substr(0, whole.size() / 2),
           whole.substr(0, whole.size() - 100)}) {
-        const auto synth = SoundFontSynth::load(broken, 48000);
+        const auto synth = SoundFontSynth::load(test::TemporaryFile(broken).path, 48000);
         ASSERT_FALSE(synth) << broken.size() << " bytes";
         EXPECT_THAT(synth.error(), testing::MatchesRegex("SoundFont parse error: .+"));
     }

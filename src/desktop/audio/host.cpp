@@ -26,9 +26,7 @@ AudioError device_error(const std::string& reason) { return {"Audio device error
 AudioError no_answer() { return device_error("device did not answer"); }
 
 Result<std::shared_ptr<SoundFontSynth>, AudioError> load_synth(const Path& file) {
-    const auto bytes = read_file(file);
-    if (!bytes) return fail(io_error(bytes.error()));
-    auto synth = SoundFontSynth::load(*bytes, output_rate);
+    auto synth = SoundFontSynth::load(file, output_rate);
     if (!synth) return fail(soundfont_error(synth.error()));
     return std::shared_ptr(*std::move(synth));
 }
