@@ -1,5 +1,6 @@
 #include "synth/soundfont_synth.hpp"
 
+#include "base/text.hpp"
 #include "synth/bank/soundfont.hpp"
 
 #include <fluidsynth.h>
@@ -23,16 +24,22 @@ constexpr f64 gain = 0.35;
 /// FluidSynth's falls by 96 dB, and pianos would die too early. In 1200ths of a doubling.
 constexpr f32 slower_decay = 313;
 
-// While a thread loads a SoundFont, FluidSynth's callbacks find here what they cannot be given.
-thread_local const Path* loading = nullptr;
-thread_local std::string* first_error = nullptr;
+/// While a thread loads a SoundFont, FluidSynth's callbacks find here what they cannot be given.
+struct Loading {
+    explicit Loading(const Path& file) : file(file) { current = this; }
+    ~Loading() { current = nullptr; }
+    const Path& file;
+    std::string first_error;
+    static inline thread_local Loading* current = nullptr;
+};
 
 void keep_first_error(int level, const char* message, void*) {
-    if (first_error && first_error->empty() && level <= FLUID_ERR) *first_error = message;
+    Loading* loading = Loading::current;
+    if (loading && loading->first_error.empty() && level <= FLUID_ERR) loading->first_error = lossy_utf8(message);
 }
 
 std::FILE* file_of(void* handle) { return static_cast<std::FILE*>(handle); }
-void* open(const char*) { return loading ? std::fopen(loading->c_str(), "rb") : nullptr; }
+void* open(const char*) { return std::fopen(Loading::current->file.c_str(), "rb"); }
 int close(void* handle) { return std::fclose(file_of(handle)); }
 fluid_long_long_t tell(void* handle) { return std::ftell(file_of(handle)); }
 int seek(void* handle, fluid_long_long_t offset, int origin) {
@@ -65,15 +72,12 @@ Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const 
                                                                           u32 sample_rate) {
     const auto start = read_start(soundfont, 4096);
     if (!start) return fail("I/O error: " + start.error().message());
+    if (start->size() < 12) return fail<std::string>("SoundFont parse error: the file is too short");
 
     static const bool quiet = (quieten_log(), true);
     (void)quiet;
     omp_set_num_threads(1); // else every thread that loads keeps helpers for ever
-    std::string error;
-    loading = &soundfont;
-    first_error = &error;
-    const auto done = std::unique_ptr<void, void (*)(void*)>(
-        &error, [](void*) { loading = nullptr, first_error = nullptr; });
+    const Loading loading(soundfont);
 
     std::unique_ptr<SoundFontSynth> self(new SoundFontSynth);
     self->settings_.reset(new_fluid_settings());
@@ -86,14 +90,14 @@ Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const 
     fluid_settings_setint(settings, "synth.cpu-cores", 1);
     self->synth_.reset(new_fluid_synth(settings));
     auto* synth = self->synth_.get();
-    if (!synth) return fail("Synthesizer initialization error: " + error);
+    if (!synth) return fail("Synthesizer initialization error: " + loading.first_error);
     fluid_synth_set_polyphony(synth, voices);
 
     auto* loader = new_fluid_defsfloader(settings);
     fluid_sfloader_set_callbacks(loader, open, read, seek, tell, close);
     fluid_synth_add_sfloader(synth, loader);
     if (fluid_synth_sfload(synth, name_of_content(soundfont).c_str(), 1) == FLUID_FAILED)
-        return fail("SoundFont parse error: " + error);
+        return fail("SoundFont parse error: " + loading.first_error);
 
     self->is_builtin_ = start->find(bank::soundfont_marker) != start->npos;
     self->volumes_.fill(127);
