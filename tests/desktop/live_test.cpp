@@ -2,6 +2,7 @@
 #include "desktop/api/settings.hpp"
 #include "desktop/app/scheduler.hpp"
 #include "desktop/app/sound_settings.hpp"
+#include "desktop/scripted_audio.hpp"
 #include "engine/pieces.hpp"
 
 #include <fstream>
@@ -256,6 +257,34 @@ TEST_F(Live, SettingsBecomeSoundAndDevices) {
     EXPECT_THAT(apply([](AccountSettingsDto& settings) { settings.instrument_volume = 1; }),
                 testing::Not(Contains(StartsWith(R"({"ProgramChange":{"channel":0)"))))
         << "a lesson's own voice goes on";
+}
+
+TEST_F(Live, AStartRenewsOldSettingsOnceAndFollowsThem) {
+    struct Case {
+        json::Value before, gate_after;
+    };
+    const Case cases[] = {
+        {{{"noise_gate_db", -70}}, -54.0},
+        {{{"noise_gate_db", -64.9}, {"v051_guitar_monitor_migrated", false}}, -64.9},
+        {{{"noise_gate_db", -70}, {"v051_guitar_monitor_migrated", true}}, -70},
+    };
+    for (const auto& [before, gate_after] : cases) {
+        const std::string account = new_account();
+        EXPECT_TRUE(state->store.change_settings(account, [&](AccountSettings& row) {
+            row.extra_json = before;
+            row.extra_json.make_object()["piano_tone_program"] = 3;
+        }));
+        state.reset();
+        AudioSetup setup;
+        setup.devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"});
+        state.emplace(paths, "server", Contents{*Repository::open(paths.db_path()), small_courses(), {}},
+                      *AudioHost::start(paths.soundfonts_dir(), std::move(setup)), midi);
+        const json::Value extra = state->store.get_settings(account)->extra_json;
+        EXPECT_EQ(extra["noise_gate_db"], gate_after);
+        EXPECT_EQ(extra["v051_guitar_monitor_migrated"], json::Value(true));
+        EXPECT_EQ(state->active_account.id(), account) << "the one that was active last";
+        EXPECT_EQ(state->input.voice, 3);
+    }
 }
 
 TEST_F(Live, DevicesAnswerByTheirNames) {

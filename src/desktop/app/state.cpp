@@ -60,8 +60,8 @@ void AppState::shut_down() {
         if (stopping_.exchange(true)) return;
         calls.swap(shut_down_calls_);
     }
-    replace_session(*this, nullptr); // or an instrument on a cable would hold its last notes
     for (const auto& call : calls) call();
+    replace_session(*this, nullptr); // or an instrument on a cable would hold its last notes
 }
 
 void AppState::on_shut_down(std::function<void()> call) {
