@@ -21,8 +21,9 @@ std::thread start_thread(std::string name, std::function<void()> body);
 void parallel_for(std::size_t count, const std::function<void(std::size_t)>& work,
                   std::size_t threads = std::thread::hardware_concurrency());
 
-/// Messages from any thread to any thread, in order. It locks: the audio thread uses lock-free queues
-/// instead.
+/// Messages from any thread to any thread, in the order in which they were sent: a key's release never
+/// overtakes its press, even from another thread. Lock-free queues promise that for each sender only. It
+/// locks, so it is not for the audio thread.
 template <class T> class Channel {
 public:
     void send(T message) {
