@@ -27,13 +27,14 @@ constexpr std::size_t most_bytes = 16 << 20;
 
 /// The file's name comes from any system.
 struct FileName {
-    std::string stem, extension;
+    std::string_view stem;
+    std::string extension;
 };
 FileName split_name(std::string_view path) {
     const std::string_view name = path.substr(path.find_last_of("/\\") + 1);
     const std::size_t dot = name.rfind('.');
-    if (dot == name.npos || dot == 0) return {std::string(name), ""};
-    return {std::string(name.substr(0, dot)), lower_ascii(name.substr(dot + 1))};
+    if (dot == name.npos || dot == 0) return {name, ""};
+    return {name.substr(0, dot), lower_ascii(name.substr(dot + 1))};
 }
 
 Result<std::string_view, ApiError> format_of(std::string_view extension) {
