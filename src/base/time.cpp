@@ -81,8 +81,6 @@ std::optional<minutes> take_offset(std::string_view& text) {
 
 Instant now() { return time_point_cast<nanoseconds>(system_clock::now()); }
 
-f64 unix_ms(Instant instant) { return duration<f64, std::milli>(instant.time_since_epoch()).count(); }
-
 std::string store_text(Instant instant) { return clock_text(instant, ' ', "+00:00"); }
 std::string answer_text(Instant instant) { return clock_text(instant, 'T', "+00:00"); }
 std::string bundle_text(Instant instant) { return clock_text(instant, 'T', "Z"); }

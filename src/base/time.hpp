@@ -14,8 +14,6 @@ using Instant = std::chrono::sys_time<std::chrono::nanoseconds>;
 using Day = std::chrono::sys_days;
 
 Instant now();
-/// Milliseconds since 1970.
-f64 unix_ms(Instant instant);
 
 // The fraction has 0, 3, 6 or 9 digits: the fewest that hold it.
 std::string store_text(Instant instant);  // 2025-03-01 14:05:09.123+00:00, orders as text

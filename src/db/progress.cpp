@@ -9,11 +9,16 @@
 
 namespace zorv {
 
+namespace {
+
 constexpr i64 longest_take_ms = 30 * 60 * 1000;
 
+/// None is no time at all. (For the later one std::max does.)
 std::optional<Instant> earlier(std::optional<Instant> a, std::optional<Instant> b) {
     return a && b ? std::min(a, b) : a ? a : b;
 }
+
+} // namespace
 
 void merge_lesson(Connection& db, std::string_view account_id, LessonProgress row) {
     row.account_id = account_id;

@@ -136,7 +136,7 @@ struct CompetitiveMatch {
     i64 opponent_score = 0;
     f64 player_accuracy = 0.0;
     f64 opponent_accuracy = 0.0;
-    std::string outcome; // "win", "draw" or "loss"
+    std::string outcome; // "win", "draw", "loss" or "no_contest"
     f64 mu_before = 0.0;
     f64 mu_after = 0.0;
     f64 rd_before = 0.0;

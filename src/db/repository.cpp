@@ -1,5 +1,6 @@
 #include "db/repository.hpp"
 
+#include "base/platform.hpp"
 #include "db/rows.hpp"
 
 namespace zorv {
@@ -13,6 +14,8 @@ DbResult<std::unique_ptr<Repository>> Repository::open(const std::filesystem::pa
     const auto path = std::filesystem::absolute(file, error);
     if (!error) std::filesystem::create_directories(path.parent_path(), error);
     if (error) return fail(DbError{.kind = DbError::Kind::Io, .text = error.message()});
+    // Programs that start at the same time take turns: one of them sets up a new file, the others find it.
+    const auto turn = platform::lock_file(path.native() + ".lock");
     try {
         return std::unique_ptr<Repository>(new Repository(std::make_unique<Database>(path)));
     } catch (DbError& failed) {

@@ -28,9 +28,6 @@ std::optional<CompetitiveRating> find_rating(Connection& db, std::string_view ac
 /// Writes a lesson's row, merged with the stored one: the best of both stays, and no date is lost.
 void merge_lesson(Connection& db, std::string_view account_id, LessonProgress row);
 
-/// The earlier of two times, where none is no time at all. (The later one is std::max.)
-std::optional<Instant> earlier(std::optional<Instant> a, std::optional<Instant> b);
-
 /// Records an achievement or raises its progress; its first time stays. True when it is unlocked only now.
 bool record_achievement(Connection& db, const AchievementUnlock& unlock);
 

@@ -37,6 +37,16 @@ TEST_F(Storage, MigratesOnce) {
     EXPECT_EQ(migrations(), first);
 }
 
+TEST_F(Storage, ProgramsThatStartAtOnceShareANewFile) {
+    for (int round = 0; round < 5; ++round) {
+        std::vector<std::jthread> programs;
+        for (int i = 0; i < 4; ++i)
+            programs.emplace_back([file = folder / fmt::format("new-{}.db", round)] {
+                EXPECT_EQ(error_of(Repository::open(file)), "no error");
+            });
+    }
+}
+
 TEST_F(Storage, ANameThatLooksLikeAnAddressIsAFile) {
     const auto before = std::filesystem::current_path();
     std::filesystem::current_path(folder);
