@@ -97,7 +97,7 @@ int run(const Options& options) {
     if (options.server_only) {
         server.wait();
     } else if (auto window = Window::open(url, std::filesystem::absolute(paths.data_root) / "window")) {
-        state.on_shut_down([&] { window->close(); });
+        state.on_shut_down([window = *window] { window.close(); });
         window->run();
     } else {
         shown = false;

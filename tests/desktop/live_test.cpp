@@ -254,9 +254,11 @@ TEST_F(Live, SettingsBecomeSoundAndDevices) {
     EXPECT_EQ(state->input.latency_ms, 500);
     EXPECT_EQ(state->midi.status().input_label, "Piano");
     EXPECT_EQ(state->midi.status().output_name, std::nullopt) << "none is chosen";
-    EXPECT_THAT(apply([](AccountSettingsDto& settings) { settings.instrument_volume = 1; }),
-                testing::Not(Contains(StartsWith(R"({"ProgramChange":{"channel":0)"))))
-        << "a lesson's own voice goes on";
+    const auto turn_up = [](AccountSettingsDto& settings) { settings.instrument_volume = 1; };
+    value("POST /api/hardware/test-tone");
+    EXPECT_THAT(apply(turn_up), Contains(text_of(C::program_change(0, 27)))) << "no longer the tone's voice";
+    begin();
+    EXPECT_THAT(apply(turn_up), Contains(text_of(C::program_change(0, 5)))) << "a lesson keeps its own voice";
 }
 
 TEST_F(Live, AStartRenewsOldSettingsOnceAndFollowsThem) {

@@ -75,7 +75,7 @@ TEST_F(TakesTest, TheNewestComesFirstWhateverTheOffset) {
 }
 
 TEST_F(TakesTest, AnAccountCannotWriteElsewhere) {
-    for (const char* id : {"..", "a/b", "../x", ""}) {
+    for (const char* id : {"..", ".", "a/b", "../x", ""}) {
         FreeplayTake one = take();
         one.account_id = id;
         EXPECT_EQ(Takes(folder).add(one).error(), "unsafe account_id for takes directory") << id;

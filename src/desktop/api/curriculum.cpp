@@ -18,11 +18,11 @@ struct LessonProgressDto {
     std::string account_id, lesson_id, status = "locked";
     f64 best_score_pct{};
     i32 best_stars{}, crown_level{}, attempts_count{}, passed_count{};
-    f64 best_timing_avg_ms{}; ///< the take closest to the beat
+    f64 best_timing_avg_ms{}; // the take closest to the beat
     std::string weak_measures_json = "[]";
     std::optional<std::string> first_completed_at;
     std::string updated_at;
-    bool legacy_credit{}; ///< for lessons of an older course
+    bool legacy_credit{}; // for lessons of an older course
 };
 JSON_RECORD(LessonProgressDto, KEY(account_id), KEY(lesson_id), KEY(status), KEY(best_score_pct),
             KEY(best_stars), KEY(crown_level), KEY(attempts_count), KEY(passed_count),
@@ -43,7 +43,7 @@ JSON_RECORD(Weaknesses, KEY(weak_measures, Dflt))
 struct LessonTakes {
     i32 passed{};
     std::optional<f64> closest_offset_ms;
-    std::string weak_measures = "[]"; ///< of the newest take
+    std::string weak_measures = "[]"; // of the newest take
 
     void add_older(const PerformanceAttempt& take) {
         const auto outcome = read_breakdown<Outcome>(take);

@@ -8,7 +8,7 @@
 namespace zorv {
 
 struct ApiError {
-    int status; ///< 400, 401, 403, 404, 409 or 500
+    int status; // 400, 401, 403, 404, 409 or 500
     std::string message;
 
     ApiError(int status, std::string message) : status(status), message(std::move(message)) {}

@@ -60,13 +60,10 @@ HardwareDevicesDto list_devices(AppState& state) {
 
 ApiError midi_failure(const MidiError& error) {
     switch (error.kind) {
-    case MidiError::Kind::init: return {500, error.text()};
+    case MidiError::Kind::init: return {500, error.detail};
     case MidiError::Kind::port_not_found: return {404, error.text()};
-    case MidiError::Kind::connection:
-    case MidiError::Kind::send:
-    case MidiError::Kind::no_output: break;
+    default: return bad_request(error.detail);
     }
-    return bad_request(error.text());
 }
 
 Result<json::Value, ApiError> connect_midi(AppState& state, const ConnectMidiRequest& request) {

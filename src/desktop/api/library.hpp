@@ -11,7 +11,7 @@ namespace zorv {
 /// What decides whether a song or an item of the shop is the account's own.
 struct Belongings {
     std::set<std::string> bought;
-    BestResults results; ///< of songs
+    BestResults results; // of songs
 
     bool own(const SongShelf& shelf, std::string_view id) const { return shelf.owned(id, bought, results); }
 };
@@ -31,7 +31,7 @@ struct LibrarySongDto {
     std::optional<f64> best_score_pct{};
     std::optional<i32> best_stars{};
     std::optional<std::string> license_notice{}, genre{};
-    std::optional<SongDetails> details; ///< none for imported songs
+    std::optional<SongDetails> details; // none for imported songs
 };
 JSON_RECORD(LibrarySongDto, KEY(id), KEY(owner_account_id), KEY(title), KEY(composer), KEY(instrument),
             KEY(source_format), KEY(file_rel_path), KEY(duration_ms), KEY(difficulty_tier),

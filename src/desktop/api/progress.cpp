@@ -24,7 +24,7 @@ JSON_RECORD(PracticeDayDto, KEY(date), KEY(practice_ms))
 
 struct StreakPrefsRequest {
     std::optional<u8> weekly_target;
-    std::optional<std::optional<bool>> pressure; ///< null is a choice too: the program's
+    std::optional<std::optional<bool>> pressure; // null is a choice too: the program's
 };
 JSON_RECORD(StreakPrefsRequest, KEY(weekly_target, Dflt), KEY(pressure, Dflt))
 

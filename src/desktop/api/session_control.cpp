@@ -110,7 +110,7 @@ struct Action {
     std::string_view name;
     Change* change;
     InRankedMatch in_ranked_match = InRankedMatch::never;
-    bool lets_go = false; ///< the keys held down count as up
+    bool lets_go = false; // the keys held down count as up
 };
 constexpr Action actions[] = {
     {"play", play, InRankedMatch::always},

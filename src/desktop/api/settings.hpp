@@ -25,23 +25,23 @@ struct AccountSettingsDto {
     bool guitar_monitor_enabled = true;
     f64 guitar_monitor_gain = 0.85;
     bool guitar_polyphonic_experimental{};
-    u8 keyboard_range_start = 36, keyboard_range_end = 84; ///< MIDI pitches
+    u8 keyboard_range_start = 36, keyboard_range_end = 84; // MIDI pitches
     bool show_staff_notation = true, show_finger_numbers = true;
     std::string color_theme;
     bool high_contrast{};
     std::string active_note_trail = "classic";
-    std::optional<std::string> soundfont_path; ///< none: the built-in one
-    f64 instrument_volume = 0.9, accompaniment_volume = 0.78, metronome_volume = 0.75; ///< all from 0 to 1
+    std::optional<std::string> soundfont_path; // none: the built-in one
+    f64 instrument_volume = 0.9, accompaniment_volume = 0.78, metronome_volume = 0.75; // all from 0 to 1
     f64 background_music_volume = 0.28;
     bool background_music_enabled = true;
     u8 piano_tone_program = 0, guitar_tone_program = 24, bass_tone_program = 33;
     bool allow_lesson_tone_override = true, band_enabled = true;
-    i8 band_density = 0; ///< -2 to 2
+    i8 band_density = 0; // -2 to 2
     Forgiveness guitar_forgiveness = Forgiveness::Standard;
     bool score_hud = true;
-    bool keyboard_size_calibrated{}; ///< chosen by the player, not guessed from the keyboard's name
+    bool keyboard_size_calibrated{}; // chosen by the player, not guessed from the keyboard's name
     bool midi_manual_lock{}, audio_manual_lock{};
-    u8 daily_goal_minutes = 10; ///< 1 to 60
+    u8 daily_goal_minutes = 10; // 1 to 60
     std::string updated_at;
 };
 JSON_RECORD(AccountSettingsDto, KEY(account_id), KEY(active_instrument), KEY(onboarding_completed_piano),

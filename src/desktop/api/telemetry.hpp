@@ -17,14 +17,14 @@ namespace zorv {
 struct NoteFlash {
     u8 pitch_midi{};
     NoteGrade outcome{};
-    f64 delta_ms{}; ///< from the note it was meant for
+    f64 delta_ms{}; // from the note it was meant for
     f64 time_ms{};
 };
 JSON_RECORD(NoteFlash, KEY(pitch_midi), KEY(outcome), KEY(delta_ms), KEY(time_ms))
 
 /// What the guitar or bass was last heard to play.
 struct GuitarTuner {
-    f32 rms_db{};
+    f32 rms_db = -120; // silence
     std::optional<f64> freq_hz;
     std::optional<u8> midi_note;
     std::optional<std::string> note_name;
@@ -36,7 +36,7 @@ struct GuitarTuner {
     u64 pluck_seq{};
     std::optional<u8> last_note_midi;
     u64 muted_pluck_seq{};
-    std::optional<std::string> last_pluck_quality; ///< "buzz" or "muted"
+    std::optional<std::string> last_pluck_quality; // "buzz" or "muted"
 };
 JSON_RECORD(GuitarTuner, KEY(rms_db), KEY(freq_hz), KEY(midi_note), KEY(note_name), KEY(cents_offset),
             KEY(confidence), KEY(is_onset), KEY(experimental_chord), KEY(experimental_chord_confidence),
@@ -56,8 +56,8 @@ struct TelemetryFrame {
     f64 accuracy_pct = 100;
     u64 notes_hit{}, notes_missed{}, notes_wrong{};
     std::optional<std::string> active_chord_name;
-    std::vector<NoteFlash> recent_flashes;  ///< the last 12, oldest first
-    std::map<u32, NoteGrade> note_outcomes; ///< by the note's id in the score
+    std::vector<NoteFlash> recent_flashes;  // the last 12, oldest first
+    std::map<u32, NoteGrade> note_outcomes; // by the note's id in the score
     GuitarTuner guitar_tuner;
     std::optional<u32> bot_live_score, player_live_score;
     std::optional<std::string> bot_name;

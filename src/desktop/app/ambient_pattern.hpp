@@ -24,7 +24,7 @@ struct AmbientPattern {
     static constexpr u64 steps = 32; // eighth notes
 
     f64 steps_per_minute;
-    f64 swing; ///< the first eighth's share of a beat
+    f64 swing; // the first eighth's share of a beat
     std::vector<AmbientNote> lead, bass, drums;
     std::vector<AmbientChord> pad;
 };

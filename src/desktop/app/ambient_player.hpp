@@ -18,7 +18,7 @@ struct AmbientState {
     InstrumentKind instrument{};
     bool is_playing{};
     bool ok = true;
-    u32 phase_order{}; ///< how far along the course the learner is
+    u32 phase_order{}; // how far along the course the learner is
     AmbientScene scene = AmbientScene::Title;
 };
 JSON_RECORD(AmbientState, KEY(enabled), KEY(instrument), KEY(is_playing), KEY(ok), KEY(phase_order),
@@ -26,7 +26,7 @@ JSON_RECORD(AmbientState, KEY(enabled), KEY(instrument), KEY(is_playing), KEY(ok
 
 /// What the interface tells of the screen it shows. What is not given stays as it is.
 struct AmbientWish {
-    std::optional<bool> active; ///< false: silence; true: music, if there was none
+    std::optional<bool> active; // false: silence; true: music, if there was none
     std::optional<AmbientScene> scene;
     std::optional<InstrumentKind> instrument;
     std::optional<u32> phase_order;

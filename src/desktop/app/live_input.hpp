@@ -52,8 +52,8 @@ public:
     /// Without a recording there are no events, and the time since the last one began.
     Recording stop_recording(f64 now_ms);
 
-    std::atomic<f64> latency_ms = 0; ///< from a struck key until the program hears it, as the player set it
-    std::atomic<u8> voice = 0;       ///< change it with set_voice()
+    std::atomic<f64> latency_ms = 0; // from a struck key until the program hears it, as the player set it
+    std::atomic<u8> voice = 0;       // change it with set_voice()
 
 private:
     mutable std::mutex mutex_; // guards all below

@@ -13,7 +13,7 @@ namespace zorv {
 struct Options {
     bool server_only = false;
     u16 port = 3457;
-    bool port_given = false; ///< then no other port will do
+    bool port_given = false; // then no other port will do
     std::optional<std::string> data_dir;
     std::optional<std::string> ui_dist;
 };

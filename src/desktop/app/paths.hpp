@@ -11,8 +11,8 @@
 namespace zorv {
 
 struct DataPaths {
-    Path project_root; ///< the program's home: relative settings start here
-    Path data_root;    ///< everything the program writes lies below
+    Path project_root; // the program's home: relative settings start here
+    Path data_root;    // everything the program writes lies below
     std::optional<Path> scratch_root;
 
     Path db_path() const { return data_root / "quillomere.db"; }

@@ -12,7 +12,7 @@ struct PracticeRun {
     InstrumentKind instrument{};
     PracticeMode mode{};
     SessionSummary summary;
-    json::Object details; ///< kept with the attempt, beside what the summary tells
+    json::Object details; // kept with the attempt, beside what the summary tells
 };
 
 /// A lesson that had been passed before pays less.
@@ -26,9 +26,9 @@ JSON_RECORD(ReplayInfoDto, KEY(improved), KEY(previous_stars), KEY(previous_pct)
 
 struct FinishSessionDto {
     SessionSummary summary;
-    AccountDto account;                                                               ///< with the rewards
-    std::vector<std::string> newly_unlocked_lessons{}, newly_unlocked_achievements{}; ///< titles
-    std::optional<u32> failed_tries{}; ///< of a lesson, in a row
+    AccountDto account;                                                               // with the rewards
+    std::vector<std::string> newly_unlocked_lessons{}, newly_unlocked_achievements{}; // titles
+    std::optional<u32> failed_tries{};                                                // of a lesson, in a row
     std::optional<ReplayInfoDto> replay{};
 };
 JSON_RECORD(FinishSessionDto, KEY(summary), KEY(account), KEY(newly_unlocked_lessons),

@@ -36,17 +36,17 @@ struct LiveSession {
     std::string account_id;
     std::string source_type, source_id;
     InstrumentKind instrument{};
-    u8 tone_program{};                    ///< the player's voice
-    std::optional<u64> variant;           ///< the set of a designed lesson
-    const LessonDesign* design{};         ///< of that lesson: its rules survive every rebuild
-    std::vector<FreeRegion> free_regions; ///< bars to play anything in: so do they
-    bool free_play{};                     ///< played along with or listened to, never graded
+    u8 tone_program{};                    // the player's voice
+    std::optional<u64> variant;           // the set of a designed lesson
+    const LessonDesign* design{};         // of that lesson: its rules survive every rebuild
+    std::vector<FreeRegion> free_regions; // bars to play anything in: so do they
+    bool free_play{};                     // played along with or listened to, never graded
     bool ranked{};
 
     PracticeSession session;
     bool started{}, paused{};
     bool used_sustain_pedal{};
-    std::vector<NoteFlash> flashes; ///< the last 12, oldest first
+    std::vector<NoteFlash> flashes; // the last 12, oldest first
     std::chrono::steady_clock::time_point opened_at = std::chrono::steady_clock::now();
 
 private:

@@ -32,8 +32,11 @@ void set_levels(AppState& state, const AccountSettingsDto& settings) {
 
 void set_voices(AppState& state, const AccountSettingsDto& settings) {
     const u8 voice = tone_program(settings, settings.active_instrument);
-    // Who only turns the volume in a lesson keeps the lesson's voice.
     if (voice != state.input.voice) set_voice(state, voice);
+    // Who only turns the volume in a lesson keeps the lesson's voice, but not that of a test tone.
+    state.session.with([&](const LiveSession* live) {
+        state.audio.send(SynthCommand::program_change(player_channel, live ? live->tone_program : voice));
+    });
     state.music.set_sound({
         .enabled = settings.background_music_enabled,
         .volume = clamp_finite(settings.background_music_volume, 0.0, 1.0, 0.0),

@@ -86,7 +86,7 @@ Result<FreeplayTakeDto, std::string> Takes::add(FreeplayTake take) {
 
 std::optional<Path> Takes::folder_of(const std::string& account_id) const {
     const auto folder = join_relative(folder_, account_id);
-    if (!folder || folder->parent_path() != folder_) return {};
+    if (!folder || folder->parent_path() != folder_ || folder->filename() == ".") return {};
     return *folder;
 }
 
@@ -139,6 +139,7 @@ Result<SongScore, std::string> take_score(const FreeplayTake& take) {
 
     const auto add_note = [&](const PlayedInputEvent& on, f64 end_ms, f64 shortest_ms) {
         NoteEvent note;
+        note.id = static_cast<u32>(score.notes.size()) + 1;
         note.pitch_midi = on.pitch_midi;
         note.velocity = on.velocity;
         note.hand = Hand::Right;
@@ -160,8 +161,7 @@ Result<SongScore, std::string> take_score(const FreeplayTake& take) {
 
     std::ranges::stable_sort(score.notes, {}, &NoteEvent::start_ms);
     u64 end = 0;
-    for (NoteEvent& note : score.notes) {
-        note.id = static_cast<u32>(&note - score.notes.data());
+    for (const NoteEvent& note : score.notes) {
         score.duration_ms = std::max(score.duration_ms, note.start_ms + note.duration_ms);
         end = std::max(end, end_tick(note));
     }

@@ -23,7 +23,7 @@ JSON_RECORD(FreeplayTakeDto, KEY(id), KEY(title), KEY(instrument), KEY(note_coun
 struct FreeplayTake {
     FreeplayTakeDto meta;
     std::string account_id;
-    u8 program{}; ///< the voice that it was played with
+    u8 program{}; // the voice that it was played with
     std::vector<PlayedInputEvent> events;
 };
 JSON_RECORD(FreeplayTake, KEY(meta), KEY(account_id), KEY(program), KEY(events))

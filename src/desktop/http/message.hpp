@@ -15,12 +15,12 @@ using TextPairs = std::vector<std::pair<std::string, std::string>>;
 
 struct Request {
     std::string method;
-    std::string path;  ///< as sent, percent escapes and all
-    std::string query; ///< without the "?"
+    std::string path;  // as sent, percent escapes and all
+    std::string query; // without the "?"
     TextPairs headers;
     std::string body;
-    bool body_too_long = false; ///< then `body` is empty
-    TextPairs params;           ///< parts of the path, decoded
+    bool body_too_long = false; // then `body` is empty
+    TextPairs params;           // parts of the path, decoded
 
     /// Empty when there is none.
     std::string_view header(std::string_view name) const;

@@ -26,7 +26,7 @@ namespace zorv {
 struct FromQuery {};
 
 constexpr std::size_t usual_body_limit = 2 << 20;
-constexpr std::size_t song_body_limit = 32 << 20; ///< a song file of 16 MiB grows by a third as text
+constexpr std::size_t song_body_limit = 32 << 20; // a song file of 16 MiB grows by a third as text
 
 class Router {
 public:
@@ -56,10 +56,10 @@ private:
         Answer answer;
     };
     struct Route {
-        std::vector<std::string> segments; ///< ":name" takes any one segment
+        std::vector<std::string> segments; // ":name" takes any one segment
         std::vector<Method> methods;
 
-        const Method* method(std::string_view name) const; ///< GET answers HEAD too
+        const Method* method(std::string_view name) const; // GET answers HEAD too
         std::string allowed() const;
     };
 
@@ -67,8 +67,7 @@ private:
     void add(std::string_view method, std::string_view path, std::size_t body_limit, Answer answer);
     const Route* find(std::string_view path) const;
 
-    std::vector<Route>
-        routes_; ///< literal segments first, so that the first route that fits is the right one
+    std::vector<Route> routes_; // literal segments first, so that the first route that fits is the right one
 };
 
 /// For routes that take a body or none: a blank one gives the record's defaults. `what` begins the error.
@@ -76,7 +75,7 @@ template <class Record>
 Result<Record, ApiError> read_optional_body(const Request& request, std::string_view what) {
     if (is_blank(request.body)) return Record{};
     auto record = json::parse<Record>(request.body);
-    if (!record) return fail(bad_request(fmt::format("{}{}", what, record.error().text_with_path())));
+    if (!record) return fail(bad_request(fmt::format("{}{}", what, record.error().text())));
     return std::move(*record);
 }
 

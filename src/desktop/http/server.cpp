@@ -26,7 +26,7 @@ namespace {
 
 constexpr std::string_view log_target = "quillomere";
 constexpr int handler_threads = 16;
-constexpr auto patience = 2s; ///< for running answers when the server stops
+constexpr auto patience = 2s; // for running answers when the server stops
 
 class Connection;
 class TelemetrySocket;
@@ -140,7 +140,7 @@ private:
     http::request<http::string_body> request_;
     beast::flat_buffer received_;
     std::optional<TelemetryFeed::Listener> listener_;
-    int snapshots_due_ = 2; ///< one as a greeting, one for the first tick
+    int snapshots_due_ = 2; // one as a greeting, one for the first tick
     TelemetryFeed::Text sending_;
 };
 

@@ -14,7 +14,7 @@ namespace zorv {
 class Server {
 public:
     Server(Site site, TelemetryFeed& telemetry);
-    ~Server(); ///< stops and waits
+    ~Server(); // stops and waits
 
     /// The port, which the system chooses for 0, or the system's reason.
     Result<u16, std::string> listen(u16 port);
@@ -24,7 +24,7 @@ public:
     void stop();
     void wait();
 
-    struct Core; ///< keeps the network library out of this header
+    struct Core; // keeps the network library out of this header
 
 private:
     std::unique_ptr<Core> core_;

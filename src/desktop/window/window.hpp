@@ -17,9 +17,9 @@ public:
     static std::optional<Window> open(const std::string& url, const Path& storage);
 
     /// Returns when the user has closed the window, or close() was called.
-    void run() { module_->run(); }
+    void run() const { module_->run(); }
     /// Callable from any thread, also before run().
-    void close() { module_->close(); }
+    void close() const { module_->close(); }
 
 private:
     explicit Window(const WindowModule& module) : module_(&module) {}
