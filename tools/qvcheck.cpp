@@ -16,8 +16,8 @@ namespace {
 
 constexpr std::string_view usage = R"(qvcheck [--midi FOLDER] FILE…
 
-Checks unit and songs files together, so that give all files of a course to find tunes and texts that
-come twice. Prints for each set:
+Checks unit and songs files together: give it all files of a course to find tunes and texts that come
+twice. Prints for each set:
   chord   share of the notes on strong beats that belong to the chord
   leap    largest leap within a hand, in semitones
   last    last note, as a degree of the key
@@ -32,7 +32,7 @@ public:
     void file(const std::string& file) {
         const auto text = read_file(file);
         if (!text) return complain(fmt::format("{}: {}", file, text.error().message()));
-        const bool songs = text->find("\nsong ") != text->npos;
+        const bool songs = ("\n" + *text).find("\nsongs ") != std::string::npos;
         UnitSrc unit;
         if (songs) {
             auto read = parse_songs(file, *text);

@@ -35,7 +35,7 @@ struct PlanChord {
     u64 tick{};
     u8 root_pc{};
     PlanQuality quality{};
-    std::optional<u8> bass_pc; ///< of a slash chord
+    std::optional<u8> bass_pc; // of a slash chord
     std::string symbol;
 
     u8 sounding_bass() const { return bass_pc.value_or(root_pc); }
@@ -61,14 +61,14 @@ JSON_RECORD(DropOut, KEY(start_bar), KEY(end_bar))
 
 struct BackingSpec {
     u16 ppqn{};
-    u8 numerator{}, denominator{}; ///< of the lesson; changes are in `metres`
-    std::vector<PlanTempo> tempo;  ///< the first at tick 0
-    f32 swing_ratio{};             ///< where the off-beat eighth falls; 0.5 is straight
-    std::vector<PlanChord> chords; ///< changes only, the first at tick 0
+    u8 numerator{}, denominator{}; // of the lesson; changes are in `metres`
+    std::vector<PlanTempo> tempo;  // the first at tick 0
+    f32 swing_ratio{};             // where the off-beat eighth falls; 0.5 is straight
+    std::vector<PlanChord> chords; // changes only, the first at tick 0
     std::vector<PlanSection> sections;
     std::string style_id;
-    u8 density{}; ///< 0 to 5
-    u64 seed{};   ///< picks the style's kit and instruments; 0 plays it as written
+    u8 density{}; // 0 to 5
+    u64 seed{};   // picks the style's kit and instruments; 0 plays it as written
     std::vector<PlanMetre> metres;
     std::vector<DropOut> drop_outs;
     bool operator==(const BackingSpec&) const = default;

@@ -145,7 +145,7 @@ struct BassNote {
 struct Slot {
     u64 tick{}, length{};
     int root{}, third{}, fifth{};
-    std::optional<int> next; ///< the root of the chord that follows at once
+    std::optional<int> next; // the root of the chord that follows at once
 };
 
 class BassLine {

@@ -19,10 +19,10 @@ struct TuneFacts {
     u32 bars{};
     std::size_t notes{};
     u8 lowest{}, highest{};
-    int strong_beats{}, on_chord{}; ///< notes on strong beats, and how many of them are chord tones
-    int largest_leap{};             ///< in semitones, within one hand
-    std::string_view last_degree;   ///< of the last note in the lesson's key, such as "1" or "b3"
-    std::string rhythm, contour;    ///< of the first two bars that have notes
+    int strong_beats{}, on_chord{}; // notes on strong beats, and how many of them are chord tones
+    int largest_leap{};             // in semitones, within one hand
+    std::string_view last_degree;   // of the last note in the lesson's key, such as "1" or "b3"
+    std::string rhythm, contour;    // of the first two bars that have notes
 };
 TuneFacts tune_facts(const SongScore& score, const design::Variant& set);
 

@@ -7,7 +7,7 @@
 namespace zorv {
 
 struct ContentFile {
-    std::string path; ///< below the data folder
+    std::string path; // below the data folder
     std::string bytes;
 };
 

@@ -24,8 +24,8 @@ JSON_ENUM(SuccessMetric, "notes", "pulse", "hold", "silence", "contour", "answer
 struct SuccessCriterion {
     SuccessMetric metric{};
     u8 target_pct{};
-    std::optional<u32> window_ms; ///< timing tolerance, for the metrics that have one
-    std::string text;             ///< the rule in words, for the player
+    std::optional<u32> window_ms; // timing tolerance, for the metrics that have one
+    std::string text;             // the rule in words, for the player
     bool operator==(const SuccessCriterion&) const = default;
 };
 JSON_RECORD(SuccessCriterion, KEY(metric), KEY(target_pct), KEY(window_ms, Dflt | Omit), KEY(text))
@@ -75,7 +75,7 @@ struct FreeRegion {
     u32 start_bar{}, end_bar{};
     std::vector<u8> allowed_pcs;
     std::string goal;
-    std::vector<IdeaNote> idea; ///< a suggested phrase, heard in the demonstration only
+    std::vector<IdeaNote> idea; // a suggested phrase, heard in the demonstration only
     bool operator==(const FreeRegion&) const = default;
 };
 JSON_RECORD(FreeRegion, KEY(start_bar), KEY(end_bar), KEY(allowed_pcs), KEY(goal), KEY(idea))
@@ -131,13 +131,13 @@ JSON_RECORD(ConcertSection, KEY(label), KEY(part), KEY(tension), KEY(start_bar),
 struct Variant {
     std::string score_rel_path, midi_rel_path;
     BackingSpec backing;
-    std::vector<Cue> cues; ///< by bar
+    std::vector<Cue> cues; // by bar
     std::vector<FreeRegion> free_regions;
     std::vector<EchoPair> echoes;
     std::vector<Stop> stops;
     std::vector<Strum> strums;
     std::vector<NoteMark> marks;
-    std::vector<ConcertSection> sections; ///< empty outside concerts
+    std::vector<ConcertSection> sections; // empty outside concerts
     bool operator==(const Variant&) const = default;
 };
 JSON_RECORD(Variant, KEY(score_rel_path), KEY(midi_rel_path), KEY(backing), KEY(cues), KEY(free_regions),
@@ -150,7 +150,7 @@ struct LessonDesign {
     std::vector<std::string> skills_new, skills_review;
     std::string purpose, different_because, arrangement;
     SuccessCriterion success;
-    std::string tone; ///< the player's sound: an id of the lesson text format, or a program number
+    std::string tone; // the player's sound: an id of the lesson text format, or a program number
     u8 tone_program{};
     u8 count_in_bars{};
     WaitPolicy wait_policy{};
@@ -158,8 +158,8 @@ struct LessonDesign {
     std::vector<design::StoryLine> story;
     u8 pickup_beats{};
     u8 capo{};
-    std::vector<design::Variant> variants; ///< set 1 first
-    std::string spec_note;                 ///< why the lesson departs from its plan
+    std::vector<design::Variant> variants; // set 1 first
+    std::string spec_note;                 // why the lesson departs from its plan
     bool operator==(const LessonDesign&) const = default;
 };
 JSON_RECORD(LessonDesign, KEY(activity), KEY(skills_new), KEY(skills_review), KEY(purpose),

@@ -7,13 +7,13 @@
 namespace zorv::embedded {
 
 struct File {
-    std::string_view path; ///< below content/
+    std::string_view path; // below content/
     std::string_view text;
 
     std::string_view name() const { return path.substr(path.rfind('/') + 1); }
 };
 
-extern const std::span<const File> files; ///< by path
+extern const std::span<const File> files; // by path
 
 /// Fingerprints of what courses and library are compiled from, and of all code that shapes the result.
 extern const std::string_view course_stamp, library_stamp;

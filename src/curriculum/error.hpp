@@ -16,15 +16,15 @@ struct CurriculumError {
     enum class Kind {
         Io,
         Json,
-        Score, ///< a score file's reader or writer refuses
+        Score, // a score file's reader or writer refuses
         Validation,
-        Source, ///< a content text is at fault: "file:line: message"
+        Source, // a content text is at fault: "file:line: message"
         NotFound,
     };
     Kind kind{};
     std::string text;
 
-    std::string message() const; ///< as logs and the interface show it
+    std::string message() const; // as logs and the interface show it
 };
 
 CurriculumError io_error(std::error_code error);

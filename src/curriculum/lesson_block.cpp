@@ -293,6 +293,8 @@ Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing)
     lesson.metre = *metre;
     lesson.tempo = TRY(number<f64>(lesson, "tempo"));
     lesson.swing = TRY(number<f32>(lesson, "swing", 0.5F));
+    // The off-beat would fall behind the next beat: "62" for "0.62".
+    if (lesson.swing > 1) return refuse("bad number for 'swing'");
     lesson.pickup = saturate<u8>(TRY(number<f64>(lesson, "pickup")));
     lesson.spread_ms = saturate<u32>(TRY(number<f64>(lesson, "spread", 18)));
     lesson.tuning = playing.tuning;

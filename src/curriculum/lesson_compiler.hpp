@@ -6,8 +6,8 @@
 namespace zorv {
 
 struct CompiledLesson {
-    LessonDef def;                 ///< always with a design
-    std::vector<SongScore> scores; ///< one for each set of the design
+    LessonDef def;                 // always with a design
+    std::vector<SongScore> scores; // one for each set of the design
 };
 
 /// `previous` is the lesson to finish first, if any.
@@ -16,7 +16,7 @@ Result<CompiledLesson, CurriculumError> compile_lesson(const UnitSrc& unit, cons
 
 struct CompiledUnit {
     UnitDef def;
-    std::vector<std::vector<SongScore>> scores; ///< for each lesson, one for each set
+    std::vector<std::vector<SongScore>> scores; // for each lesson, one for each set
 };
 
 Result<CompiledUnit, CurriculumError> compile_unit(std::string_view file, std::string_view text);

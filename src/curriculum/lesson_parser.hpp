@@ -10,7 +10,7 @@ namespace zorv {
 
 /// A line without comment, blanks and continuation.
 struct TextLine {
-    std::size_t number{}; ///< of its first physical line
+    std::size_t number{}; // of its first physical line
     std::string text;
 };
 using TextLines = std::span<const TextLine>;
@@ -20,7 +20,7 @@ inline constexpr std::size_t most_bars = 10'000;
 
 struct LessonParser {
     std::size_t line = 1;
-    PlayingState playing; ///< starts anew with each block
+    PlayingState playing; // starts anew with each block
 
     Parsed<LessonSrc> read_block(TextLines block, bool is_song);
     /// The music of a block: fills the lesson's form and sets.

@@ -10,12 +10,12 @@
 namespace zorv {
 
 struct Bar {
-    std::size_t line{};      ///< of the text
-    std::vector<Item> items; ///< together exactly as long as the bar
+    std::size_t line{};      // of the text
+    std::vector<Item> items; // together exactly as long as the bar
 };
 
 struct ChordAt {
-    u64 offset{}; ///< ticks from the start of the bar
+    u64 offset{}; // ticks from the start of the bar
     ChordSymbol chord;
 };
 using ChordBar = std::vector<ChordAt>;
@@ -27,16 +27,16 @@ struct Section {
         f64 target_bpm{};
     };
     struct Echo {
-        std::size_t bars{}; ///< of a call, and of its answer
-        std::string voice;  ///< that answers
+        std::size_t bars{}; // of a call, and of its answer
+        std::string voice;  // that answers
     };
     struct Lyric {
         std::size_t bar{};
-        std::vector<std::string> syllables; ///< "_" is a note without one
+        std::vector<std::string> syllables; // "_" is a note without one
     };
     struct Speech {
         std::size_t bar{};
-        std::string speaker; ///< none for a prompt of the lesson itself
+        std::string speaker; // none for a prompt of the lesson itself
         std::string text;
     };
     struct Free {
@@ -48,9 +48,9 @@ struct Section {
     std::size_t line{};
     std::size_t bars{};
     std::optional<u8> density;
-    std::optional<char> kind; ///< decides the role of the section; else its name does
+    std::optional<char> kind; // decides the role of the section; else its name does
     std::optional<Echo> echo;
-    std::optional<BarSpan> drop; ///< the band is silent
+    std::optional<BarSpan> drop; // the band is silent
     std::optional<f64> tempo;
     std::optional<Metre> metre;
     std::optional<Key> key;
@@ -64,7 +64,7 @@ struct Section {
 
     std::map<std::string, std::vector<Bar>, std::less<>> voices;
     std::vector<ChordBar> chords;
-    std::vector<u8> pedal; ///< for each bar: 0 none, 1 one for the bar, 2 one for each half; or empty
+    std::vector<u8> pedal; // for each bar: 0 none, 1 one for the bar, 2 one for each half; or empty
     std::vector<Lyric> lyrics;
     std::vector<Speech> prompts, speech;
     std::vector<Free> free;
@@ -80,14 +80,14 @@ struct LessonSrc {
     std::string id, title;
     std::size_t line{};
     Activity activity{};
-    std::map<std::string, std::string, std::less<>> fields; ///< the header as written
+    std::map<std::string, std::string, std::less<>> fields; // the header as written
     std::vector<std::string> skills_new, skills_review;
     Key key;
     Metre metre;
     f64 tempo{};
     f32 swing = 0.5F;
     u8 pickup{}, capo{};
-    u32 spread_ms{}; ///< of a strummed chord
+    u32 spread_ms{}; // of a strummed chord
     GuitarTuning tuning;
     Tone tone, tune_tone, rival_tone;
     std::string band;
@@ -98,11 +98,11 @@ struct LessonSrc {
     SuccessCriterion success;
     std::vector<TheoryCard> cards;
     std::vector<design::StoryLine> story;
-    std::map<std::string, std::pair<u8, u8>, std::less<>> ranges; ///< voice: lowest and highest note
+    std::map<std::string, std::pair<u8, u8>, std::less<>> ranges; // voice: lowest and highest note
     std::vector<u8> free_pcs;
-    std::vector<std::string> form;          ///< names of sections in playing order
-    std::vector<std::vector<Section>> sets; ///< each holds all sections
-    std::vector<std::string> deviates;      ///< fields in which the lesson departs from its plan
+    std::vector<std::string> form;          // names of sections in playing order
+    std::vector<std::vector<Section>> sets; // each holds all sections
+    std::vector<std::string> deviates;      // fields in which the lesson departs from its plan
 
     /// The header's text under this key, or nothing.
     std::string_view field(std::string_view key) const;

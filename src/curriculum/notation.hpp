@@ -30,7 +30,7 @@ constexpr u64 beat_ticks(Metre metre) { return ticks_per_whole / metre.denominat
 constexpr u64 bar_ticks(Metre metre) { return ticks_per_whole * metre.numerator / metre.denominator; }
 
 struct Key {
-    i8 fifths{}; ///< sharps positive, flats negative
+    i8 fifths{}; // sharps positive, flats negative
     bool minor{};
     bool operator==(const Key&) const = default;
 };
@@ -41,22 +41,22 @@ struct BarSpan {
 };
 
 struct NoteName {
-    int semitone{}; ///< from C, not wrapped: "Cb" is -1
+    int semitone{}; // from C, not wrapped: "Cb" is -1
     std::string_view rest;
 };
 /// A capital letter and at most `accidentals` sharps or flats from the front of the text.
 std::optional<NoteName> read_note_name(std::string_view text, std::size_t accidentals = ~std::size_t{0});
-std::optional<u8> parse_pitch_class(std::string_view text); ///< "Bb"
-std::optional<u8> parse_midi_note(std::string_view text);   ///< "Bb4"
+std::optional<u8> parse_pitch_class(std::string_view text); // "Bb"
+std::optional<u8> parse_midi_note(std::string_view text);   // "Bb4"
 
 /// What a chord's suffix says: the family that the band voices, and all its tones.
 struct ChordKind {
     std::string_view suffix;
     PlanQuality quality;
-    u16 tones; ///< bit k: the note k semitones above the root
+    u16 tones; // bit k: the note k semitones above the root
 };
 struct ChordSymbol {
-    std::string text; ///< as written, with its "/" bass
+    std::string text; // as written, with its "/" bass
     u8 root_pc{};
     std::optional<u8> bass_pc;
     const ChordKind* kind{};
@@ -66,10 +66,10 @@ struct ChordSymbol {
 std::optional<ChordSymbol> parse_chord(std::string_view text);
 ChordSymbol transposed(const ChordSymbol& chord, int semitones);
 
-std::optional<Key> parse_key(std::string_view text);      ///< "Eb minor"; "pent" is read as major
-std::optional<Metre> parse_metre(std::string_view text);  ///< "6/8"
-std::optional<BarSpan> parse_span(std::string_view text); ///< "3" or "2-4"
-std::optional<u8> tone_program(std::string_view tone);    ///< the General MIDI program of "grand", or of "40"
+std::optional<Key> parse_key(std::string_view text);      // "Eb minor"; "pent" is read as major
+std::optional<Metre> parse_metre(std::string_view text);  // "6/8"
+std::optional<BarSpan> parse_span(std::string_view text); // "3" or "2-4"
+std::optional<u8> tone_program(std::string_view tone);    // the General MIDI program of "grand", or of "40"
 
 /// A decimal number, a leading "+" allowed. What is not finite is no number.
 template <class T> std::optional<T> read_number(std::string_view text) {
@@ -83,19 +83,19 @@ template <class T> std::optional<T> read_number(std::string_view text) {
 struct Pitch {
     u8 midi{};
     std::optional<u8> finger;
-    std::optional<u8> string, fret; ///< string 1 is the thinnest
+    std::optional<u8> string, fret; // string 1 is the thinnest
     bool operator==(const Pitch&) const = default;
 };
 
 /// One token of a voice line.
 struct Item {
     enum Kind : u8 { Rest, Stop, Notes, Level, Hairpin } kind = Rest;
-    u8 velocity{}; ///< of a Level
+    u8 velocity{}; // of a Level
     bool grace{}, tie{};
     std::optional<design::StrumDirection> strum;
-    u64 duration = ticks_per_quarter;    ///< in the bar: 0 for dynamics and grace notes
-    std::vector<Pitch> pitches;          ///< of Notes: several for a chord or a strum
-    std::vector<std::string_view> marks; ///< from a fixed list of names, in the order written
+    u64 duration = ticks_per_quarter;    // in the bar: 0 for dynamics and grace notes
+    std::vector<Pitch> pitches;          // of Notes: several for a chord or a strum
+    std::vector<std::string_view> marks; // from a fixed list of names, in the order written
 };
 
 /// What the lines above have told about instrument and hands.
@@ -108,9 +108,9 @@ struct PlayingState {
     InstrumentKind instrument{};
     GuitarTuning tuning;
     u8 capo{};
-    std::optional<u8> position;                                          ///< the fret under the first finger
-    std::map<std::string, std::map<u8, u8>, std::less<>> fingers;        ///< voice, key: finger
-    std::map<std::string, std::vector<ShapeString>, std::less<>> shapes; ///< chord shapes by name
+    std::optional<u8> position;                                          // the fret under the first finger
+    std::map<std::string, std::map<u8, u8>, std::less<>> fingers;        // voice, key: finger
+    std::map<std::string, std::vector<ShapeString>, std::less<>> shapes; // chord shapes by name
 };
 
 /// The last octave written on the line: a note name without one takes it over.

@@ -8,10 +8,10 @@ namespace zorv {
 
 struct TheoryCard {
     std::string title, body;
-    std::string diagram_kind; ///< a word for the interface, such as "keyboard"
+    std::string diagram_kind; // a word for the interface, such as "keyboard"
     std::vector<u8> highlight_midis;
-    std::vector<std::pair<u8, u8>> highlight_frets; ///< string (1 the thinnest), fret
-    std::vector<u8> preview_notes;                  ///< played one after the other
+    std::vector<std::pair<u8, u8>> highlight_frets; // string (1 the thinnest), fret
+    std::vector<u8> preview_notes;                  // played one after the other
     bool operator==(const TheoryCard&) const = default;
 };
 JSON_RECORD(TheoryCard, KEY(title, Dflt), KEY(body, Dflt), KEY(diagram_kind, Dflt),
@@ -30,7 +30,7 @@ JSON_ENUM(ChallengeFormat, "guided_play", "theory_interactive", "ear_training", 
 
 struct LessonDef {
     std::string id, unit_id;
-    u32 order_in_unit{}; ///< from 1
+    u32 order_in_unit{}; // from 1
     std::string title, subtitle;
     NodeKind kind{};
     ChallengeFormat challenge_format{};
@@ -39,7 +39,7 @@ struct LessonDef {
     std::string skill_level, objective, tip_title, tip_body;
     std::vector<std::string> prerequisites;
     f64 pass_threshold_pct{};
-    std::string default_hand; ///< "left", "right" or "both"
+    std::string default_hand; // "left", "right" or "both"
     f64 recommended_tempo_bpm{};
     std::string midi_rel_path;
     std::optional<std::string> musicxml_rel_path;
@@ -48,7 +48,7 @@ struct LessonDef {
     bool requires_sustain{}, experimental_chord_mode{};
     std::optional<u8> recommended_program;
     std::optional<std::string> rival_bot_id;
-    std::optional<LessonDesign> design; ///< lessons of the older courses have none
+    std::optional<LessonDesign> design; // lessons of the older courses have none
     bool operator==(const LessonDef&) const = default;
 };
 JSON_RECORD(LessonDef, KEY(id), KEY(unit_id), KEY(order_in_unit), KEY(title), KEY(subtitle), KEY(kind),
@@ -60,13 +60,13 @@ JSON_RECORD(LessonDef, KEY(id), KEY(unit_id), KEY(order_in_unit), KEY(title), KE
 
 struct UnitDef {
     std::string id;
-    u32 order{}; ///< in the course, from 1
+    u32 order{}; // in the course, from 1
     std::string title, description, skill_tier, color_hex;
-    std::string phase_id; ///< a phase is a stretch of the course with a place and a story of its own
+    std::string phase_id; // a phase is a stretch of the course with a place and a story of its own
     u32 phase_order{};
     std::string phase_title, phase_theme, phase_story;
     InstrumentKind instrument{};
-    bool optional{}; ///< open to play, but the trail leads past it
+    bool optional{}; // open to play, but the trail leads past it
     std::vector<LessonDef> lessons;
     bool operator==(const UnitDef&) const = default;
 };
@@ -95,7 +95,7 @@ struct LibraryEntryDef {
     std::string license_notice;
     std::vector<std::string> tags;
     std::optional<std::string> unlock_lesson_id;
-    std::optional<u32> shop_cost_coins; ///< none and 0 are both free
+    std::optional<u32> shop_cost_coins; // none and 0 are both free
     bool operator==(const LibraryEntryDef&) const = default;
 };
 JSON_RECORD(LibraryEntryDef, KEY(id), KEY(title), KEY(composer), KEY(instrument), KEY(genre, Dflt),
@@ -113,7 +113,7 @@ JSON_RECORD(LibraryManifest, KEY(schema_version), KEY(entries))
 
 /// Where a song comes from and why it may be used everywhere.
 struct Rights {
-    std::string status; ///< "original" or "public_domain"
+    std::string status; // "original" or "public_domain"
     std::string evidence, source;
     bool operator==(const Rights&) const = default;
 };
@@ -121,13 +121,13 @@ JSON_RECORD(Rights, KEY(status), KEY(evidence), KEY(source))
 
 struct SongEntry {
     LibraryEntryDef base;
-    u8 level{}; ///< 1 to 5
+    u8 level{}; // 1 to 5
     std::string blurb, key, metre;
     f64 tempo_bpm{};
     u32 bars{};
     std::string score_rel_path;
-    std::optional<std::string> version_of; ///< the same song at another level
-    std::vector<std::string> replaces;     ///< older songs whose place this one takes
+    std::optional<std::string> version_of; // the same song at another level
+    std::vector<std::string> replaces;     // older songs whose place this one takes
     Rights rights;
     std::string tip_title, tip_body;
     LessonDesign design;
@@ -148,7 +148,7 @@ JSON_RECORD(SongManifest, KEY(schema), KEY(schema_version), KEY(entries))
 /// What became of a song of the older library.
 struct IdMapping {
     std::string old_id;
-    std::string decision; ///< "extend", "replace" or "retire"
+    std::string decision; // "extend", "replace" or "retire"
     std::optional<std::string> new_id;
     std::string reason;
     bool operator==(const IdMapping&) const = default;

@@ -33,7 +33,7 @@ u8 open_string(const GuitarTuning& tuning, u8 string) {
 struct ScoreBuilder::Hit {
     u64 tick;
     u8 drum;
-    int softer; ///< than the pattern's velocity
+    int softer; // than the pattern's velocity
     u64 length = eighth;
 };
 

@@ -8,7 +8,7 @@ namespace zorv {
 
 /// What sounds together in a run: nothing for a rest, several notes for a chord.
 struct Step {
-    std::vector<std::pair<u8, u8>> notes; ///< piano: key and finger; strings: string and fret
+    std::vector<std::pair<u8, u8>> notes; // piano: key and finger; strings: string and fret
     u64 duration{};
 };
 
@@ -50,7 +50,7 @@ public:
     void add_simple_beat(u64 track, u64 bars, u64 beats_per_bar, int velocity);
     void add_eighth_groove(u64 track, u64 bars, int velocity);
     void add_ride_pattern(u64 track, u64 bars, int velocity);
-    void add_kick_hat_pattern(u64 track, u64 bars, int velocity); ///< in 6/8
+    void add_kick_hat_pattern(u64 track, u64 bars, int velocity); // in 6/8
 
     SongScore build() &&;
 

@@ -25,13 +25,13 @@ struct Note {
 
 struct DynamicAt {
     u64 tick{};
-    std::optional<u8> level; ///< none where a hairpin starts
+    std::optional<u8> level; // none where a hairpin starts
 };
 
 struct Voice {
-    std::vector<Note> notes; ///< in the order written
+    std::vector<Note> notes; // in the order written
     std::vector<DynamicAt> dynamics;
-    std::map<u8, std::size_t> open_ties; ///< key: index of the note that goes on
+    std::map<u8, std::size_t> open_ties; // key: index of the note that goes on
     std::vector<design::Stop> stops;
     std::vector<design::Strum> strums;
 
@@ -448,7 +448,7 @@ private:
     BackingSpec plan_;
     design::Variant variant_;
     std::map<std::string, Voice, std::less<>> voices_;
-    std::vector<std::pair<u64, u64>> pedals_; ///< tick, length
+    std::vector<std::pair<u64, u64>> pedals_; // tick, length
     // Where the next section begins, and what is in force there.
     u64 tick_ = 0;
     u32 bar_ = 0;

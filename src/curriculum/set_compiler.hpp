@@ -8,7 +8,7 @@ namespace zorv {
 
 struct CompiledSet {
     SongScore score;
-    design::Variant variant; ///< its paths are the caller's business
+    design::Variant variant; // its paths are the caller's business
 };
 
 /// `set` counts from 0.

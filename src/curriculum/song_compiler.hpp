@@ -8,7 +8,7 @@ namespace zorv {
 
 struct Song {
     SongEntry entry;
-    SongScore score; ///< of the first set: the library holds no others
+    SongScore score; // of the first set: the library holds no others
 };
 
 Result<std::vector<Song>, CurriculumError> compile_songs(std::string_view file, std::string_view text);

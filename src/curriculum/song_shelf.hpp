@@ -16,7 +16,7 @@ struct BestResult {
     f64 accuracy_pct{};
     i32 stars{};
 };
-using BestResults = std::map<std::string, BestResult>; ///< by song id
+using BestResults = std::map<std::string, BestResult>; // by song id
 
 struct SongDetails {
     u8 level{};
@@ -26,7 +26,7 @@ struct SongDetails {
     std::optional<std::string> version_of;
     std::optional<u32> cost_coins;
     bool owned{};
-    std::optional<f64> previous_best_pct; ///< in the older songs that this one replaces
+    std::optional<f64> previous_best_pct; // in the older songs that this one replaces
     std::optional<i32> previous_best_stars;
     Rights rights;
     std::string tip_title, tip_body;
@@ -50,7 +50,7 @@ public:
     const SongEntry* entry(std::string_view id) const;
     /// The song that stands for a saved id today; an id without a successor stands for itself.
     std::string current_id(std::string_view saved_id) const;
-    std::vector<std::pair<std::string, std::string>> successors() const; ///< old id, new id
+    std::vector<std::pair<std::string, std::string>> successors() const; // old id, new id
     std::vector<SongOffer> for_sale() const;
 
     /// Free, bought, or successor of an older song that was bought or played.

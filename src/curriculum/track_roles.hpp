@@ -7,14 +7,14 @@
 namespace zorv {
 
 struct TrackRole {
-    std::string_view voice; ///< in lesson text; its second voice has a "2" behind the name
-    std::string_view name;  ///< of the track; none for the instrument's own
+    std::string_view voice; // in lesson text; its second voice has a "2" behind the name
+    std::string_view name;  // of the track; none for the instrument's own
     Hand hand;
     u8 channel;
 };
 
-inline constexpr std::string_view tune_track = "Tune";     ///< a melody above the learner's part
-inline constexpr std::string_view rival_track = "Bramble"; ///< the rival's part
+inline constexpr std::string_view tune_track = "Tune";     // a melody above the learner's part
+inline constexpr std::string_view rival_track = "Bramble"; // the rival's part
 
 // clang-format off
 inline constexpr TrackRole track_roles[] = {

@@ -26,7 +26,7 @@ struct Stretch {
 std::vector<Stretch> stretches(const CourseManifest& course) {
     struct Phase {
         std::size_t units{},
-            passed{}; ///< without the optional ones, which share the place of the unit before them
+            passed{}; // without the optional ones, which share the place of the unit before them
     };
     std::map<u32, Phase> phases;
     for (const UnitDef& unit : course.units) phases[unit.phase_order].units += !unit.optional;
@@ -141,7 +141,7 @@ private:
     const std::vector<UnitDef>& units_;
     const Completed& completed_;
     std::vector<Stretch> stretches_;
-    bool is_short_{}; ///< a bass course that does not have all its phases yet
+    bool is_short_{}; // a bass course that does not have all its phases yet
     f64 length_{}, stated_{};
 };
 

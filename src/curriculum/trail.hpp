@@ -12,7 +12,7 @@ namespace zorv {
 
 struct TrailEntry {
     std::string phase, unit_id;
-    bool extra{}; ///< an older unit that a newer one teaches better: open to play, but off the trail
+    bool extra{}; // an older unit that a newer one teaches better: open to play, but off the trail
     bool operator==(const TrailEntry&) const = default;
 };
 std::vector<TrailEntry> parse_trail(std::string_view text, InstrumentKind instrument);
@@ -22,8 +22,8 @@ std::vector<TrailEntry> parse_trail(std::string_view text, InstrumentKind instru
 CourseManifest order_units_by_trail(const CourseManifest& current, const CourseManifest* older = nullptr);
 
 struct TrailPosition {
-    std::size_t unit{}; ///< index of the unit to start or to go on with
-    f64 rating{};       ///< starting rating, 900 to 1800
+    std::size_t unit{}; // index of the unit to start or to go on with
+    f64 rating{};       // starting rating, 900 to 1800
 };
 /// `course` in trail order; `experience` as the learner stated it: "advanced", "intermediate",
 /// "intermediate_plus", "know_some_basics", or anything else for a beginner.
@@ -31,7 +31,7 @@ TrailPosition trail_position(const CourseManifest& course, const std::set<std::s
                              std::string_view experience);
 
 bool has_design(const UnitDef& unit);
-bool has_design_or_first_unit(const UnitDef& unit); ///< also the first six units of the older piano course
+bool has_design_or_first_unit(const UnitDef& unit); // also the first six units of the older piano course
 bool is_completed(const UnitDef& unit, const std::set<std::string>& completed_lessons);
 std::vector<const UnitDef*> units_without_design(const CourseManifest& course);
 

@@ -120,6 +120,7 @@ TEST(LessonText, SaysWhereAndWhy) {
         {"4/4", "4/3", "7: bad metre"},
         {"tempo 66", "tempo fast", "7: bad number for 'tempo'"},
         {"tempo 66", "tempo inf", "7: bad number for 'tempo'"},
+        {"tempo 66", "tempo 66\nswing 62", "7: bad number for 'swing'"},
         {"tone felt", "tone Grand", "7: unknown tone 'Grand'"},
         {"drift 1", "drift 6", "7: expected: band <style> <density 0-5>"},
         {"range rh C4 G4", "range rh C4", "22: expected: range rh Gb4 Eb5"},

@@ -45,7 +45,7 @@ TEST(Trail, PutsALearnerWhereTheyBelong) {
         std::string_view what;
         std::set<std::string> completed;
         std::string_view experience, unit;
-        f64 reached; ///< on a line of three for each phase
+        f64 reached; // on a line of three for each phase
     };
     const Case cases[] = {
         {"a beginner", {}, "", "a", 0},

@@ -1,3 +1,4 @@
+#include "desktop/app/contents.hpp"
 #include "desktop/app/options.hpp"
 #include "desktop/app/paths.hpp"
 
@@ -73,6 +74,18 @@ TEST_F(PathsTest, AvoidTheDisksRootAndTheCloud) {
 
     fs::create_directory(cloud / "data"); // a learner's progress is there already
     EXPECT_EQ(choose_paths({cloud, "", home}, {}).data_root, cloud / "data");
+}
+
+TEST_F(PathsTest, OlderLessonsServeWhenNewOnesCannotBeWritten) {
+    const DataPaths paths{{}, folder, {}};
+    ASSERT_TRUE(open_contents(paths));
+    const Path lessons = folder / "curriculum_v8";
+    ASSERT_TRUE(write_file(lessons / "built_from.txt", "an older version"));
+    fs::remove_all(lessons / "midi");
+    ASSERT_TRUE(write_file(lessons / "midi", "no folder"));
+    const auto contents = open_contents(paths);
+    ASSERT_TRUE(contents) << contents.error();
+    EXPECT_GT(contents->courses.lesson_count(InstrumentKind::Piano), 0U);
 }
 
 } // namespace

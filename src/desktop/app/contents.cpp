@@ -1,5 +1,6 @@
 #include "desktop/app/contents.hpp"
 
+#include "base/log.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/library.hpp"
 
@@ -63,7 +64,10 @@ Result<void, DbError> seed_library(Repository& store, const SongShelf& shelf) {
 
 Result<Contents, std::string> open_contents(const DataPaths& paths) {
     auto store = TRY(or_text(Repository::open(paths.db_path())));
-    TRY(or_text(ensure_course_files(paths.data_root)));
+    // The lessons of an older version are better than none.
+    if (const auto written = ensure_course_files(paths.data_root); !written)
+        log::warn("zorv_desktop::state", "Could not write the v8 lessons below {}: {}",
+                  paths.data_root.string(), written.error().message());
     auto courses = TRY(or_text(Courses::load(paths.data_root)));
     TRY(or_text(ensure_library_files(paths.data_root)));
     auto shelf = TRY(or_text(SongShelf::load(paths.data_root)));
