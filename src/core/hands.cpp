@@ -81,11 +81,12 @@ public:
 private:
     static constexpr int octave = 12; // the widest chord that is left to one hand
 
-    static f64 mean(std::span<NoteEvent*> notes) {
+    static f64 pitch_sum(std::span<NoteEvent*> notes) {
         f64 sum = 0;
         for (const NoteEvent* note : notes) sum += note->pitch_midi;
-        return sum / static_cast<f64>(notes.size());
+        return sum;
     }
+    static f64 mean(std::span<NoteEvent*> notes) { return pitch_sum(notes) / static_cast<f64>(notes.size()); }
 
     static int beyond_octave(const NoteEvent* low, const NoteEvent* high) {
         return std::max(high->pitch_midi - low->pitch_midi - octave, 0);
@@ -97,8 +98,7 @@ private:
     }
 
     void split(std::span<NoteEvent*> chord) {
-        const f64 size = static_cast<f64>(chord.size());
-        const f64 sum = mean(chord) * size;
+        const f64 size = static_cast<f64>(chord.size()), sum = pitch_sum(chord);
         f64 lower_sum = 0, lowest_cost = std::numeric_limits<f64>::infinity();
         std::size_t best_cut = 1;
         for (std::size_t cut = 1; cut < chord.size(); ++cut) {
@@ -142,22 +142,46 @@ void split_by_pitch(const SongScore& score, const std::map<u64, Notes>& tracks, 
 }
 
 constexpr int frets = 21;
+constexpr f64 same_string_cost = 1'000'000; // for two notes struck together: nobody can
+constexpr f64 hopeless_cost = 100; // above the cheapest way: more than the longest jump could win back
 
-struct Candidate {
+/// The cheapest way to play everything up to a note so that it lies here and these strings are taken.
+struct Way {
+    f64 cost;
+    u32 previous; // among the ways to the note before
     StringPosition at;
-    f64 cost;     // of the cheapest way here
-    u32 previous; // the candidate it comes from
+    u8 taken; // by its chord so far, a bit for each string
 };
+
+struct Step {
+    NoteEvent* note;
+    std::vector<Way> ways;
+};
+
+u8 string_bit(const StringPosition& at) { return static_cast<u8>(1 << at.string_num % 8); }
 
 f64 move_cost(const StringPosition& from, const StringPosition& to, bool struck_together) {
     const f64 distance = std::abs(to.fret - from.fret);
     const bool open = from.fret == 0 || to.fret == 0;
-    if (struck_together) {
-        const f64 same_string = from.string_num == to.string_num ? 1'000'000 : 0;
-        return same_string + (open ? distance * 0.1 : distance > 4 ? (distance - 4) * 50 : distance * 0.8);
-    }
+    if (struck_together) return open ? distance * 0.1 : distance > 4 ? (distance - 4) * 50 : distance * 0.8;
     const f64 strings = 0.9 * std::abs(to.string_num - from.string_num);
     return strings + (open ? distance * 0.35 : distance * 1.6 + std::max(distance - 4, 0.0) * 4);
+}
+
+void add_ways(std::vector<Way>& ways, const StringPosition& at, const Step& before, bool struck_together) {
+    const std::size_t first = ways.size();
+    for (u32 i = 0; i < before.ways.size(); ++i) {
+        const Way& from = before.ways[i];
+        const u8 taken = struck_together ? from.taken : 0;
+        const f64 cost = from.cost + 0.15 * at.fret + move_cost(from.at, at, struck_together) +
+                         (taken & string_bit(at) ? same_string_cost : 0);
+        const Way way{cost, i, at, static_cast<u8>(taken | string_bit(at))};
+        const auto same = std::ranges::find(ways.begin() + first, ways.end(), way.taken, &Way::taken);
+        if (same == ways.end())
+            ways.push_back(way);
+        else if (way.cost < same->cost)
+            *same = way;
+    }
 }
 
 std::vector<StringPosition> positions(const NoteEvent& note, const GuitarTuning& tuning) {
@@ -197,44 +221,29 @@ void assign_string_frets(SongScore& score, const GuitarTuning& tuning) {
         return std::tuple(note->start_tick, note->pitch_midi, note->id);
     });
 
-    // The cheapest way through all notes: each candidate remembers the best one before it.
-    struct Step {
-        NoteEvent* note;
-        u32 first, last; // its candidates
-    };
     std::vector<Step> chain;
-    std::vector<Candidate> candidates;
+    std::vector<Way> ways;
     for (NoteEvent* note : notes) {
-        const u32 first = static_cast<u32>(candidates.size());
-        for (const StringPosition& at : positions(*note, tuning)) {
-            Candidate candidate{at, 0.25 * at.fret, 0};
-            if (!chain.empty()) {
-                candidate.cost = std::numeric_limits<f64>::infinity();
-                const bool together = chain.back().note->start_tick == note->start_tick;
-                for (u32 i = chain.back().first; i < chain.back().last; ++i) {
-                    const f64 cost =
-                        candidates[i].cost + 0.15 * at.fret + move_cost(candidates[i].at, at, together);
-                    if (cost < candidate.cost) {
-                        candidate.cost = cost;
-                        candidate.previous = i;
-                    }
-                }
-            }
-            candidates.push_back(candidate);
-        }
-        const u32 last = static_cast<u32>(candidates.size());
-        if (last > first) chain.push_back({note, first, last});
+        ways.clear();
+        for (const StringPosition& at : positions(*note, tuning))
+            if (chain.empty())
+                ways.push_back({0.25 * at.fret, 0, at, string_bit(at)});
+            else
+                add_ways(ways, at, chain.back(), chain.back().note->start_tick == note->start_tick);
+        if (ways.empty()) continue;
+        const f64 cheapest = std::ranges::min(ways, {}, &Way::cost).cost;
+        std::erase_if(ways, [&](const Way& way) { return way.cost > cheapest + hopeless_cost; });
+        chain.push_back({note, ways});
     }
 
     if (!chain.empty()) {
-        const auto begin = candidates.begin() + chain.back().first,
-                   end = candidates.begin() + chain.back().last;
-        u32 chosen =
-            static_cast<u32>(std::ranges::min_element(begin, end, {}, &Candidate::cost) - candidates.begin());
+        const auto& last = chain.back().ways;
+        auto chosen = static_cast<u32>(std::ranges::min_element(last, {}, &Way::cost) - last.begin());
         for (auto step = chain.rbegin(); step != chain.rend(); ++step) {
-            step->note->string_num = candidates[chosen].at.string_num;
-            step->note->fret = candidates[chosen].at.fret;
-            chosen = candidates[chosen].previous;
+            const Way& way = step->ways[chosen];
+            step->note->string_num = way.at.string_num;
+            step->note->fret = way.at.fret;
+            chosen = way.previous;
         }
     }
     score.tuning = tuning;

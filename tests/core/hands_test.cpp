@@ -80,6 +80,9 @@ std::vector<std::string> positions(SongScore score,
 TEST(Frets, KeepTheHandStillAndLow) {
     EXPECT_THAT(positions(score_of({{64}})), ElementsAre("1/0"));
     EXPECT_THAT(positions(score_of({{64}, {69}})), ElementsAre("2/5", "1/5")); // not 1/0 with 2/10
+    // A G barre chord takes all six strings, each once.
+    EXPECT_THAT(positions(score_of({{43}, {50}, {55}, {59}, {62}, {67}})),
+                ElementsAre("6/3", "5/5", "4/5", "3/4", "2/3", "1/3"));
     EXPECT_THAT(positions(score_of({{39}, {40}, {90}})), ElementsAre("-", "6/0", "-"));
     // The last note decides where the ones before it lie.
     EXPECT_THAT(positions(score_of({{74}, {76, 480}, {79, 960}, {84, 1440}})),
