@@ -83,6 +83,9 @@ public:
 private:
     void read_measure(const Element& measure) {
         cursor_ = last_onset_ = furthest_ = measure_start_;
+        // Behind a pickup or an overfull bar the metre begins anew, or all later bar lines would be off.
+        if (index_ == 0 && measure_start_ != expected_start_)
+            map_.time_sigs.push_back({measure_start_, beats_, beat_type_});
         for (const Element element : measure.children()) {
             const std::string_view name = element.name();
             if (name == "note")
@@ -100,9 +103,10 @@ private:
         }
         // A pickup bar is as long as what is in it.
         const u64 whole_note = 4 * u64{score_.ppqn};
-        const u64 end = add_saturating(measure_start_, std::max<u64>(beats_ * whole_note / beat_type_, 1));
+        const u64 length = std::max<u64>(beats_ * whole_note / beat_type_, 1);
+        expected_start_ = add_saturating(measure_start_, length);
         const bool is_pickup = measure.attribute("implicit") == "yes" && furthest_ > measure_start_;
-        measure_start_ = is_pickup ? furthest_ : std::max(end, furthest_);
+        measure_start_ = is_pickup ? furthest_ : std::max(expected_start_, furthest_);
     }
 
     u64 ticks(u64 duration) const {
@@ -275,10 +279,11 @@ private:
     const u64 index_;
 
     u64 divisions_ = 1; // of a quarter note
-    u64 beats_ = 4, beat_type_ = 4;
+    u8 beats_ = 4, beat_type_ = 4;
     u8 velocity_ = plain_velocity;
     std::optional<std::string> marking_;
     u64 measure_start_ = 0, cursor_ = 0, last_onset_ = 0, furthest_ = 0;
+    u64 expected_start_ = 0; // of the measure, by the metre
     bool has_upper_staff_ = false, has_lower_staff_ = false;
     u64 note_count_ = 0;
     bool has_tablature_ = false;

@@ -264,7 +264,7 @@ private:
                 const u8 written_staff = part.two_staves ? staff : 0;
                 if (voices.empty()) {
                     go_back();
-                    write_rest(measure.length(), written_staff);
+                    write_silent_bar(measure.length(), written_staff);
                 }
                 for (const Voice& voice : voices) {
                     go_back();
@@ -344,8 +344,7 @@ private:
                                       : fmt::format("<other-dynamics>{}</other-dynamics>", text));
     }
 
-    void write_type(u64 ticks) {
-        const NoteType type = type_of(ticks, quarter_);
+    void write_type(const NoteType& type) {
         line("        <type>{}</type>", type.name);
         if (type.dotted) line("        <dot/>");
         if (type.triplet)
@@ -355,14 +354,21 @@ private:
     }
 
     void write_gap(u64 ticks, u8 staff) {
-        for (const u64 length : written_lengths(ticks, quarter_)) write_rest(length, staff);
+        for (const u64 length : written_lengths(ticks, quarter_))
+            write_rest(length, type_of(length, quarter_), staff);
     }
 
-    void write_rest(u64 ticks, u8 staff) {
+    /// One rest; in a metre like 5/8, whose bar no note value fills, it is the whole rest.
+    void write_silent_bar(u64 ticks, u8 staff) {
+        const bool one_value = written_lengths(ticks, quarter_).size() == 1;
+        write_rest(ticks, one_value ? type_of(ticks, quarter_) : NoteType{"whole"}, staff);
+    }
+
+    void write_rest(u64 ticks, const NoteType& type, u8 staff) {
         line("      <note>");
         line("        <rest/>");
         line("        <duration>{}</duration>", ticks);
-        write_type(ticks);
+        write_type(type);
         if (staff) line("        <staff>{}</staff>", staff);
         line("      </note>");
     }
@@ -386,7 +392,7 @@ private:
         line("        <duration>{}</duration>", segment.length);
         if (segment.tie_stop) line(R"(        <tie type="stop"/>)");
         if (segment.tie_start) line(R"(        <tie type="start"/>)");
-        write_type(segment.length);
+        write_type(type_of(segment.length, quarter_));
         if (staff) line("        <staff>{}</staff>", staff);
         write_notations(segment);
         if (note.lyric) line("        <lyric><text>{}</text></lyric>", escape(*note.lyric));

@@ -109,6 +109,15 @@ TEST(MusicXmlReading, LaysOutBars) {
     EXPECT_EQ(starts(note("C4", 5)), 2400u);
     EXPECT_EQ(starts("<attributes><time><beats>3</beats><beat-type>8</beat-type></time></attributes>"), 720u);
     EXPECT_EQ(starts("<backup><duration>9</duration></backup>" + note("C4", 1)), 1920u);
+
+    // Behind a pickup and an overfull bar the bar lines stay where they are written.
+    std::vector<u64> lines;
+    for (const MeasureMarker& bar :
+         read(document({measure(note("C4", 1), "implicit='yes'") + measure(note("C4", 4)) +
+                        measure(note("C4", 5)) + measure(note("C4", 1))}))
+             .measures)
+        lines.push_back(bar.start_tick);
+    EXPECT_THAT(lines, ElementsAre(0, 480, 2400, 4320, 4800));
 }
 
 TEST(MusicXmlReading, FindsAResolutionForAllParts) {
@@ -303,6 +312,16 @@ TEST(MusicXmlWriting, TiesNotesThatNoSingleValueCanHold) {
     EXPECT_THAT(text, HasSubstr(R"(        <rest/>
         <duration>720</duration>)"));
     EXPECT_THAT(notes(read(text)), ElementsAre("60@0+1200"));
+}
+
+TEST(MusicXmlWriting, FillsASilentBarWithOneRest) {
+    SongScore score =
+        piece(InstrumentKind::Guitar, {{.pitch_midi = 60, .start_tick = 1200, .duration_ticks = 1200}});
+    score.tempo_map.time_sigs = {{0, 5, 8}};
+    finish_score(score);
+    EXPECT_THAT(write_musicxml_str(score), HasSubstr(R"(        <rest/>
+        <duration>1200</duration>
+        <type>whole</type>)"));
 }
 
 // Without a second staff declared, notation programs drop what stands on it.
