@@ -24,10 +24,10 @@ enum class Stakes : u8 { Practice, Ranked };
 JSON_ENUM(Stakes, "practice", "ranked")
 
 namespace opponent {
-struct Matched {}; ///< as good as the player
+struct Matched {}; // as good as the player
 JSON_RECORD(Matched)
 struct Relative {
-    f64 offset{}; ///< rating points above the player
+    f64 offset{}; // rating points above the player
 };
 JSON_RECORD(Relative, KEY(offset))
 struct Bramble {

@@ -21,7 +21,7 @@ constexpr int white_index(int key) {
 }
 
 struct Span {
-    int least = 0, most = -1; ///< semitones from the lower finger's key to the other's; nothing fits here
+    int least = 0, most = -1; // semitones from the lower finger's key to the other's; nothing fits here
     bool holds(int distance) const { return distance >= least && distance <= most; }
 };
 /// What a hand reaches without strain. Less than 0: the finger passes over the thumb.
@@ -59,7 +59,7 @@ f64 move_cost(int from_key, int from_finger, int to_key, int to_finger) {
 struct Chord {
     std::vector<std::size_t> notes;
     std::vector<int> keys;
-    f64 start{}, end{}; ///< ms
+    f64 start{}, end{}; // ms
 };
 
 std::vector<Chord> chords_of(std::span<const NoteEvent> notes, Hand hand) {
@@ -89,7 +89,7 @@ std::vector<Chord> chords_of(std::span<const NoteEvent> notes, Hand hand) {
 struct Position {
     struct Key {
         int key{}, finger{};
-        int notes{}; ///< that play it
+        int notes{}; // that play it
     };
     std::array<Key, 5> keys{};
     std::size_t size = 0;
@@ -189,8 +189,8 @@ std::vector<Fingered> search_fingers(std::span<const Chord> chords, std::span<co
     struct Way {
         Position position;
         f64 cost{};
-        std::size_t start{};    ///< its first chord
-        std::size_t previous{}; ///< index among the ways that end there
+        std::size_t start{};    // its first chord
+        std::size_t previous{}; // index among the ways that end there
     };
     std::vector<std::vector<Way>> ways(chords.size() + 1); // by the chord behind their last one
     ways[0].push_back({});

@@ -15,7 +15,7 @@ void assign_piano_fingers(std::span<NoteEvent> notes);
 void settle_piano_fingers(std::span<NoteEvent> notes);
 
 struct FingeringFault {
-    std::size_t note{}; ///< index
+    std::size_t note{}; // index
     std::string_view reason;
     bool operator==(const FingeringFault&) const = default;
 };

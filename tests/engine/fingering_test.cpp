@@ -7,7 +7,7 @@ namespace {
 
 struct Played {
     std::vector<u8> keys;
-    std::vector<u8> fingers; ///< as the score brings them, or none
+    std::vector<u8> fingers; // as the score brings them, or none
 };
 
 /// Chords of 500 ms, one after the other, with a gap between them.
