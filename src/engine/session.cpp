@@ -172,6 +172,11 @@ u64 PracticeSession::index_at(f64 time_ms) const {
     return std::ranges::lower_bound(notes_, time_ms, {}, &NoteResult::time_ms) - notes_.begin();
 }
 
+u64 PracticeSession::notes_end() const {
+    const LoopRange& loop = config_.loop_range_ms;
+    return loop ? index_at(loop->second - rules::same_time_ms) : notes_.size();
+}
+
 void PracticeSession::skip_graded() {
     while (next_pending_ < notes_.size() && notes_[next_pending_].grade != NoteGrade::Pending)
         ++next_pending_;
@@ -200,11 +205,11 @@ void PracticeSession::forget_grades(f64 from_ms, f64 to_ms) {
 
 /// The first pending note from here on and those to be played together with it.
 std::optional<PracticeSession::Step> PracticeSession::step_from(u64 index) const {
-    while (index < notes_.size() && notes_[index].grade != NoteGrade::Pending) ++index;
-    if (index == notes_.size()) return {};
+    const u64 end = notes_end();
+    while (index < end && notes_[index].grade != NoteGrade::Pending) ++index;
+    if (index >= end) return {};
     Step step{.first = index, .end = index, .time_ms = notes_[index].time_ms};
-    for (; step.end < notes_.size() && notes_[step.end].time_ms <= step.time_ms + rules::chord_width_ms;
-         ++step.end)
+    for (; step.end < end && notes_[step.end].time_ms <= step.time_ms + rules::chord_width_ms; ++step.end)
         if (notes_[step.end].grade == NoteGrade::Pending) step.pitches.set(notes_[step.end].pitch);
     return step;
 }

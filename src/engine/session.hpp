@@ -157,6 +157,7 @@ private:
 
     // The notes
     u64 index_at(f64 time_ms) const;
+    u64 notes_end() const; // what lies behind the loop is out of the game
     void skip_graded();
     void set_grade(NoteResult& note, NoteGrade grade);
     void forget_grades(f64 from_ms, f64 to_ms);

@@ -64,8 +64,8 @@ bool PracticeSession::keep_for_next_round(u8 pitch, Press press, f64 window_ms) 
     if (!config_.loop_range_ms) return false;
     const auto [start_ms, end_ms] = *config_.loop_range_ms;
     press.time_ms -= end_ms - start_ms;
-    for (u64 i = index_at(start_ms - rules::jump_slack_ms); i < notes_.size(); ++i) {
-        if (notes_[i].time_ms > press.time_ms + window_ms || notes_[i].time_ms >= end_ms) return false;
+    for (u64 i = index_at(start_ms - rules::jump_slack_ms), end = notes_end();
+         i < end && notes_[i].time_ms <= press.time_ms + window_ms; ++i) {
         if (notes_[i].pitch != pitch) continue;
         next_round_[pitch] = press;
         return true;
@@ -142,7 +142,7 @@ f64 PracticeSession::press_window(const Step& step) const {
 NoteResult* PracticeSession::nearest_pending(u8 pitch, f64 time_ms) {
     NoteResult* nearest = nullptr;
     f64 least_ms = rules::match_window_ms;
-    for (u64 i = next_pending_; i < notes_.size() && notes_[i].time_ms - time_ms <= least_ms; ++i) {
+    for (u64 i = next_pending_, end = notes_end(); i < end && notes_[i].time_ms - time_ms <= least_ms; ++i) {
         const f64 distance_ms = std::abs(notes_[i].time_ms - time_ms);
         if (notes_[i].grade != NoteGrade::Pending || notes_[i].pitch != pitch || distance_ms > least_ms)
             continue;
@@ -154,7 +154,7 @@ NoteResult* PracticeSession::nearest_pending(u8 pitch, f64 time_ms) {
 }
 
 bool PracticeSession::is_awaited(u8 pitch, f64 until_ms) const {
-    for (u64 i = next_pending_; i < notes_.size() && notes_[i].time_ms <= until_ms; ++i)
+    for (u64 i = next_pending_, end = notes_end(); i < end && notes_[i].time_ms <= until_ms; ++i)
         if (notes_[i].grade == NoteGrade::Pending && notes_[i].pitch == pitch &&
             notes_[i].time_ms >= playhead_ms_ - rules::same_time_ms)
             return true;

@@ -219,10 +219,11 @@ TEST(PracticeSession, PractisesALoopInEveryMode) {
 
 TEST(PracticeSession, TakesALoopsFirstNoteStruckBeforeItWraps) {
     for (const PracticeMode mode : {PracticeMode::Continuous, PracticeMode::WaitForNotes}) {
-        Practice practice(test::piece({{2000, 64}, {3000, 65}}), looping(2000, 4000, with(mode)));
+        // The bar behind the loop begins with the same note, which is not asked for.
+        Practice practice(test::piece({{2000, 64}, {3000, 65}, {4000, 64}}), looping(2000, 4000, with(mode)));
         practice.until(2000).strike(64).until(3000).strike(65).until(3970).strike(64).until(4000);
         practice.until(2010);
-        EXPECT_THAT(practice.grades(), ElementsAre(Perfect, Pending));
+        EXPECT_THAT(practice.grades(), ElementsAre(Perfect, Pending, Pending));
         EXPECT_DOUBLE_EQ(*practice.note_results()[0].offset_ms, -30);
         EXPECT_EQ(practice.wrong_notes(), 0u);
         EXPECT_EQ(practice.combo(), 3u);
