@@ -216,6 +216,7 @@ TEST_F(Live, TheMusicLoopsCleanlyAndStopsAtOnce) {
         std::vector<std::string> last_round = play(3 * loop_ms + 2);
         state->music.tick(4 * loop_ms, true);
         std::ranges::copy(heard(), std::back_inserter(last_round));
+        EXPECT_EQ(last_round.back(), text_of(C::set_channel_gain(14, 127))) << "for scores on this channel";
         std::map<std::string, bool> sounding; // by channel and key
         for (const std::string& command : last_round)
             for (const json::Object event = json::parse<json::Value>(command)->object();

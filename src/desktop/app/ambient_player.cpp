@@ -10,6 +10,7 @@ namespace zorv {
 namespace {
 
 constexpr u8 drum_channel = 9, lead_channel = 12, pad_channel = 13, bass_channel = 14;
+constexpr u8 own_channels[] = {lead_channel, pad_channel, bass_channel};
 constexpr u8 strings = 48, acoustic_bass = 32, finger_bass = 33;
 constexpr std::size_t first_lively_pattern = 4;
 constexpr f64 least_volume = 0.005;
@@ -48,6 +49,8 @@ void AmbientPlayer::stop() {
     for (const auto& [channel, key] : sounding_) audio_.send(SynthCommand::note_off(channel, key));
     sounding_.clear();
     pattern_ = nullptr;
+    for (const u8 channel : own_channels)
+        audio_.send(SynthCommand::set_channel_gain(channel, sound_.idle_gain));
 }
 
 f64 AmbientPlayer::step_ms() const {
@@ -125,8 +128,10 @@ AmbientState AmbientPlayer::set_scene(const AmbientWish& wish) {
 }
 
 void AmbientPlayer::follow_wishes() {
-    if (!wanted_pattern()) stop();
-    if (pattern_) send_voices();
+    if (pattern_ && wanted_pattern())
+        send_voices();
+    else
+        stop();
 }
 
 } // namespace zorv

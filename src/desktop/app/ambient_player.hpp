@@ -37,6 +37,7 @@ struct AmbientSound {
     f64 volume = 0.28;
     InstrumentKind instrument{};
     u8 piano_program = 0, guitar_program = 24;
+    u8 idle_gain = 127; // of its channels when it is silent: scores from files use them too
 };
 
 class AmbientPlayer {

@@ -18,13 +18,14 @@ std::optional<std::string> chosen(const std::optional<std::string>& device) {
     return std::string(trim(*device));
 }
 
+u8 gain_of(f64 volume) { return round_to<u8>(clamp_finite(volume, 0.0, 1.0, 0.0) * 127); }
+
 void set_levels(AppState& state, const AccountSettingsDto& settings) {
     const auto set_gain = [&](u8 channel, f64 volume) {
-        const u8 gain = round_to<u8>(clamp_finite(volume, 0.0, 1.0, 0.0) * 127);
-        state.audio.send(SynthCommand::set_channel_gain(channel, gain));
+        state.audio.send(SynthCommand::set_channel_gain(channel, gain_of(volume)));
     };
     set_gain(player_channel, settings.instrument_volume);
-    for (u8 channel = player_channel + 1; channel < percussion_channel; ++channel)
+    for (const u8 channel : {1, 2, 3, 4, 5, 6, 7, 8, 10, 11, 15}) // the quiet music lends the others
         set_gain(channel, settings.accompaniment_volume);
     set_gain(percussion_channel, settings.metronome_volume);
     state.input.latency_ms = clamp_finite(settings.audio_latency_offset_ms, -250.0, 500.0, 0.0);
@@ -43,6 +44,7 @@ void set_voices(AppState& state, const AccountSettingsDto& settings) {
         .instrument = settings.active_instrument,
         .piano_program = tone_program(settings, InstrumentKind::Piano),
         .guitar_program = tone_program(settings, InstrumentKind::Guitar),
+        .idle_gain = gain_of(settings.accompaniment_volume),
     });
     const bool bass = settings.active_instrument == InstrumentKind::Bass;
     state.audio.set_monitor({
