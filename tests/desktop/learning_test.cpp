@@ -1,6 +1,7 @@
 #include "desktop/api.hpp"
 
 #include "desktop/api/curriculum.hpp"
+#include "engine/pieces.hpp"
 
 namespace zorv {
 namespace {
@@ -91,6 +92,18 @@ TEST_F(Learning, ListsSongsWithWhatTheAccountKnowsOfThem) {
     EXPECT_THAT(ask("DELETE /api/library/" + ada + "/free"), StartsWith("403"));
 }
 
+TEST_F(Learning, LeavesASongItsHandsUntilATrackIsGivenToOne) {
+    ASSERT_TRUE(write_file(folder / small_score, json::compact(test::piece({{0, 60}}))));
+    const std::string bob = new_account("Bob");
+    const auto hand_after = [&](const std::string& hands) {
+        value("PUT /api/library/" + ada + "/free/hand-config", hands);
+        return text(value("GET /api/library/song/free/score?account_id=" + ada)["notes"][0]["hand"]);
+    };
+    EXPECT_EQ(hand_after(R"({"split_midi":127})"), "right");
+    EXPECT_EQ(hand_after(R"({"split_midi":60,"track_overrides":{"0":"left"}})"), "left");
+    EXPECT_EQ(text(value("GET /api/library/song/free/score?account_id=" + bob)["notes"][0]["hand"]), "right");
+}
+
 TEST_F(Learning, ImportsSongsAndRemovesThem) {
     // One bar: a whole note at 120 quarters a minute.
     const std::string midi = "TVRoZAAAAAYAAAABAeBNVHJrAAAADQCQPECPAIA8AAD/LwA=";
@@ -150,8 +163,7 @@ TEST_F(Learning, RanksPlayersBeforeOpponentsOfTheSameRating) {
     EXPECT_TRUE(state->store.save_rating(rating));
     std::vector<std::string> names;
     const json::Value board = value("GET /api/competitive/leaderboard");
-    for (const json::Value& row : board.array())
-        names.push_back(text(row["account_id"]));
+    for (const json::Value& row : board.array()) names.push_back(text(row["account_id"]));
     EXPECT_THAT(names, ElementsAre("aria_bot", "viktor_bot", "nadia_bot", ada, "milo_bot", "clara_bot",
                                    "barnaby_bot"));
     EXPECT_EQ(text(value("GET /api/competitive/bots")[1]["skill_label"]), "Early Intermediate");

@@ -59,8 +59,7 @@ Result<AccountSettingsDto, ApiError> with_changes(const AccountSettingsDto& sett
         if (key != "account_id" && key != "updated_at") merged.make_object()[key] = value;
     auto changed = json::from_value<AccountSettingsDto>(merged);
     if (!changed)
-        return fail(
-            bad_request(fmt::format("invalid settings payload: {}", changed.error().text_with_path())));
+        return fail(bad_request(fmt::format("invalid settings payload: {}", changed.error().text())));
 
     const bool sets_range =
         changes.contains("keyboard_range_start") || changes.contains("keyboard_range_end");
