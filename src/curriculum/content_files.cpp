@@ -1,6 +1,5 @@
 #include "curriculum/content_files.hpp"
 
-#include "base/json/json.hpp"
 #include "base/threads.hpp"
 
 #include <algorithm>
@@ -37,11 +36,7 @@ Result<Path, CurriculumError> resolve_content_path(const Path& data_dir, std::st
 }
 
 Result<SongScore, CurriculumError> load_score_file(const Path& data_dir, std::string_view rel_path) {
-    const auto text = read_file(TRY(resolve_content_path(data_dir, rel_path)));
-    if (!text) return fail(io_error(text.error()));
-    auto score = json::parse<SongScore>(*text);
-    if (!score) return fail(json_error(score.error()));
-    return std::move(*score);
+    return read_content<SongScore>(TRY(resolve_content_path(data_dir, rel_path)));
 }
 
 } // namespace zorv

@@ -2,6 +2,7 @@
 // Compiled content on its way into the data folder and back.
 
 #include "base/files.hpp"
+#include "base/json/json.hpp"
 #include "curriculum/error.hpp"
 
 namespace zorv {
@@ -13,6 +14,14 @@ struct ContentFile {
 
 /// Replaces each file whole, on all cores, and returns when they are safe on the disk.
 Result<void, CurriculumError> write_content(const Path& data_dir, const std::vector<ContentFile>& files);
+
+template <class T> Result<T, CurriculumError> read_content(const Path& file) {
+    const auto text = read_file(file);
+    if (!text) return fail(io_error(text.error()));
+    auto value = json::parse<T>(*text);
+    if (!value) return fail(json_error(value.error()));
+    return std::move(*value);
+}
 
 /// `rel_path` below `data_dir`. Paths come from files on disk, so one that leads out of the folder is
 /// refused.

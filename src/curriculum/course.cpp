@@ -1,6 +1,5 @@
 #include "curriculum/course.hpp"
 
-#include "base/json/json.hpp"
 #include "base/threads.hpp"
 #include "core/midi_file.hpp"
 #include "curriculum/build_stamp.hpp"
@@ -79,11 +78,7 @@ Result<bool, CurriculumError> ensure_course_files(const Path& data_dir) {
 }
 
 Result<CourseManifest, CurriculumError> load_course(const Path& data_dir, InstrumentKind instrument) {
-    const auto text = read_file(data_dir / manifest_path(instrument));
-    if (!text) return fail(io_error(text.error()));
-    auto course = json::parse<CourseManifest>(*text);
-    if (!course) return fail(json_error(course.error()));
-    return std::move(*course);
+    return read_content<CourseManifest>(data_dir / manifest_path(instrument));
 }
 
 Result<SongScore, CurriculumError> load_lesson_score(const Path& data_dir, const LessonDef& lesson,

@@ -77,7 +77,6 @@ Result<CompiledLesson, CurriculumError> compile_lesson(const UnitSrc& unit, cons
     if (!tip) return fail(source_error(unit.file, lesson.line, "expected: tip <title> | <text>"));
 
     const bool concert = lesson.activity == Activity::Concert;
-    const auto tier = unit.fields.find("tier");
     LessonDef& def = compiled.def;
     def.id = lesson.id;
     def.unit_id = unit.id;
@@ -88,7 +87,7 @@ Result<CompiledLesson, CurriculumError> compile_lesson(const UnitSrc& unit, cons
     def.challenge_format = challenge_format(lesson.activity);
     def.theory_cards = lesson.cards;
     def.instrument = unit.instrument;
-    if (tier != unit.fields.end()) def.skill_level = tier->second;
+    def.skill_level = unit.fields.at("tier");
     def.objective = lesson.field("purpose");
     def.tip_title = trim(tip->before);
     def.tip_body = trim(tip->after);

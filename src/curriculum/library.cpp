@@ -1,6 +1,5 @@
 #include "curriculum/library.hpp"
 
-#include "base/json/json.hpp"
 #include "base/threads.hpp"
 #include "core/midi_file.hpp"
 #include "core/musicxml.hpp"
@@ -16,6 +15,7 @@ namespace zorv {
 namespace {
 
 constexpr std::string_view manifest_path = "library_v8/manifest.json";
+constexpr std::string_view id_map_path = "library_v8/id_map.json";
 
 Result<std::vector<Song>, CurriculumError> compile_embedded_songs() {
     std::vector<embedded::File> sources;
@@ -61,7 +61,7 @@ Result<void, CurriculumError> write_library(const Path& data_dir, std::vector<So
         manifest.entries.push_back(std::move(song.entry));
     }
     files.push_back({std::string(manifest_path), json::pretty(manifest)});
-    files.push_back({"library_v8/id_map.json", json::pretty(map)});
+    files.push_back({std::string(id_map_path), json::pretty(map)});
     TRY(write_content(data_dir, files));
     for (const std::string_view folder : {"scores", "midi", "musicxml"})
         remove_others(data_dir / "library_v8" / folder, ids);
@@ -70,9 +70,11 @@ Result<void, CurriculumError> write_library(const Path& data_dir, std::vector<So
 
 Result<bool, CurriculumError> ensure_library_files(const Path& data_dir) {
     const BuildStamp stamp{data_dir / "library_v8/built_from.txt", embedded::library_stamp};
-    std::error_code ignored;
-    if (std::filesystem::is_regular_file(data_dir / manifest_path, ignored) && stamp.is_current())
-        return false;
+    const auto exists = [&](std::string_view path) {
+        std::error_code ignored;
+        return std::filesystem::is_regular_file(data_dir / path, ignored);
+    };
+    if (exists(manifest_path) && exists(id_map_path) && stamp.is_current()) return false;
 
     auto songs = TRY(compile_embedded_songs());
     const auto map = TRY(parse_id_map(embedded::text("songs/id_map.tsv")));

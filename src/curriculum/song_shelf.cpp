@@ -1,20 +1,12 @@
 #include "curriculum/song_shelf.hpp"
 
-#include "base/json/json.hpp"
+#include "curriculum/content_files.hpp"
 
 #include <algorithm>
 
 namespace zorv {
 
 namespace {
-
-template <class T> Result<T, CurriculumError> read_json(const Path& path) {
-    const auto text = read_file(path);
-    if (!text) return fail(io_error(text.error()));
-    auto value = json::parse<T>(*text);
-    if (!value) return fail(json_error(value.error()));
-    return std::move(*value);
-}
 
 std::optional<u32> price(const SongEntry& song) {
     const auto coins = song.base.shop_cost_coins;
@@ -27,8 +19,8 @@ SongShelf::SongShelf(std::vector<SongEntry> entries, std::vector<IdMapping> map)
     : entries_(std::move(entries)), map_(std::move(map)) {}
 
 Result<SongShelf, CurriculumError> SongShelf::load(const Path& data_dir) {
-    auto manifest = TRY(read_json<SongManifest>(data_dir / "library_v8/manifest.json"));
-    auto map = TRY(read_json<std::vector<IdMapping>>(data_dir / "library_v8/id_map.json"));
+    auto manifest = TRY(read_content<SongManifest>(data_dir / "library_v8/manifest.json"));
+    auto map = TRY(read_content<std::vector<IdMapping>>(data_dir / "library_v8/id_map.json"));
     return SongShelf(std::move(manifest.entries), std::move(map));
 }
 

@@ -2,13 +2,13 @@
 // The song library as a learner sees it: which songs there are, what each costs, whether it is theirs, and
 // what their history with older songs is worth. The shelf is read once at the start and never changes.
 
-#include <map>
-#include <set>
-
 #include "base/files.hpp"
 #include "base/json/value.hpp"
 #include "curriculum/error.hpp"
 #include "curriculum/records.hpp"
+
+#include <map>
+#include <set>
 
 namespace zorv {
 

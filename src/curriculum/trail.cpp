@@ -24,9 +24,9 @@ struct Stretch {
 };
 
 std::vector<Stretch> stretches(const CourseManifest& course) {
+    // Optional units don't count: they share the place of the unit before them.
     struct Phase {
-        std::size_t units{},
-            passed{}; // without the optional ones, which share the place of the unit before them
+        std::size_t units{}, passed{};
     };
     std::map<u32, Phase> phases;
     for (const UnitDef& unit : course.units) phases[unit.phase_order].units += !unit.optional;
@@ -57,7 +57,7 @@ f64 completed_share(const UnitDef& unit, const Completed& completed) {
 class TrailWalk {
 public:
     TrailWalk(const CourseManifest& course, const Completed& completed, std::string_view experience)
-        : course_(course), units_(course.units), completed_(completed), stretches_(stretches(course)) {
+        : units_(course.units), completed_(completed), stretches_(stretches(course)) {
         u32 phases = 1;
         for (const UnitDef& unit : units_) phases = std::max(phases, unit.phase_order);
         const u32 usual_phases = course.instrument == InstrumentKind::Bass ? 6 : 1;
@@ -113,8 +113,9 @@ private:
     /// A learner of the older course has walked as far as the units that they completed in a row.
     f64 reached_without_design() const {
         f64 reached = 0;
-        for (const UnitDef* unit : units_without_design(course_)) {
-            if (!is_completed(*unit, completed_)) return reached + completed_share(*unit, completed_);
+        for (const UnitDef& unit : units_) {
+            if (has_design(unit)) continue;
+            if (!is_completed(unit, completed_)) return reached + completed_share(unit, completed_);
             ++reached;
         }
         return reached;
@@ -137,7 +138,6 @@ private:
         return has_required ? required : last_unit();
     }
 
-    const CourseManifest& course_;
     const std::vector<UnitDef>& units_;
     const Completed& completed_;
     std::vector<Stretch> stretches_;
@@ -215,13 +215,6 @@ bool has_design_or_first_unit(const UnitDef& unit) {
 
 bool is_completed(const UnitDef& unit, const Completed& completed_lessons) {
     return !unit.lessons.empty() && completed_lessons.contains(unit.lessons.back().id);
-}
-
-std::vector<const UnitDef*> units_without_design(const CourseManifest& course) {
-    std::vector<const UnitDef*> units;
-    for (const UnitDef& unit : course.units)
-        if (!has_design(unit)) units.push_back(&unit);
-    return units;
 }
 
 } // namespace zorv

@@ -2,11 +2,11 @@
 // The trail: the order in which a learner walks through the units of an instrument, and where on it they
 // stand.
 
+#include "curriculum/records.hpp"
+
 #include <set>
 #include <string>
 #include <vector>
-
-#include "curriculum/records.hpp"
 
 namespace zorv {
 
@@ -33,6 +33,5 @@ TrailPosition trail_position(const CourseManifest& course, const std::set<std::s
 bool has_design(const UnitDef& unit);
 bool has_design_or_first_unit(const UnitDef& unit); // also the first six units of the older piano course
 bool is_completed(const UnitDef& unit, const std::set<std::string>& completed_lessons);
-std::vector<const UnitDef*> units_without_design(const CourseManifest& course);
 
 } // namespace zorv

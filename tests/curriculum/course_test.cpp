@@ -48,6 +48,8 @@ TEST_F(CourseFiles, TheLibraryToo) {
     ASSERT_TRUE(first) << first.error().message();
     EXPECT_TRUE(*first);
     EXPECT_FALSE(*second);
+    std::filesystem::remove(data / "library_v8/id_map.json");
+    EXPECT_TRUE(*ensure_library_files(data)) << "without it the shelf can't be read";
 }
 
 } // namespace
