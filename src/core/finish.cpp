@@ -8,16 +8,12 @@
 
 namespace zorv {
 
-void sort_notes(std::vector<NoteEvent>& notes) {
+void number_and_time(SongScore& score) {
+    const TempoMap& map = score.tempo_map;
     const auto place = [](const NoteEvent& note) {
         return std::tuple(note.start_tick, note.track_idx, note.pitch_midi);
     };
-    if (!std::ranges::is_sorted(notes, {}, place)) std::ranges::stable_sort(notes, {}, place);
-}
-
-void number_and_time(SongScore& score) {
-    const TempoMap& map = score.tempo_map;
-    sort_notes(score.notes);
+    if (!std::ranges::is_sorted(score.notes, {}, place)) std::ranges::stable_sort(score.notes, {}, place);
     for (u32 id = 0; NoteEvent & note : score.notes) {
         note.id = id++;
         note.start_ms = map.tick_to_ms(note.start_tick);

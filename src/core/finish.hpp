@@ -17,7 +17,6 @@ void finish_score(SongScore& score, ScoreEnd end = ScoreEnd::LastNote);
 [[nodiscard]] bool finish_imported_score(SongScore& score, std::string_view fallback_title, ScoreEnd end);
 
 /// Its parts, for a piece that keeps its bars and duration.
-void sort_notes(std::vector<NoteEvent>& notes);
 void number_and_time(SongScore& score);
 u64 score_end(const SongScore& score, ScoreEnd end);
 

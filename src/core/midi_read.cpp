@@ -139,8 +139,7 @@ private:
         }
         const u8 type = status == 0xFF ? events.byte() : 0x7F;
         const std::string_view data = events.take(events.length());
-        if (type == 0x2F) return false;
-        if (events.fault()) return false;
+        if (type == 0x2F || events.fault()) return false;
 
         TempoMap& map = score_.tempo_map;
         if (type == 0x03 && name_.empty()) name_ = clean_text(data);
@@ -257,7 +256,7 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
     const u32 format = big_endian(bytes.substr(8, 2)), division = big_endian(bytes.substr(12, 2));
 
     SongScore score;
-    score.notes.reserve(bytes.size() / 6); // no note takes less
+    score.notes.reserve(bytes.size() / 6); // a struck and released note takes no less
     HeldKeys held{};
     std::size_t tracks = 0;
     // Other programs count their tracks wrongly and add chunks of their own.
