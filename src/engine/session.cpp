@@ -88,7 +88,7 @@ void PracticeSession::move_playhead(f64 to_ms, bool leaping, SessionEvents& due)
     playback_.play(playhead_ms_, to_ms, leaping, config_, due);
     playhead_ms_ = to_ms;
     if (config_.mode == PracticeMode::Continuous)
-        miss_until(to_ms - leniency_.missed_after(config_.tempo_factor));
+        miss_until(to_ms - leniency_.missed_after(config_.tempo_factor) - latency_ms_ * config_.tempo_factor);
 }
 
 /// Nobody will play the pending notes before this time any more.

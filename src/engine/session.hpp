@@ -88,6 +88,8 @@ public:
 
     // The player. `latency_ms` is how long ago the note was really played.
     void handle_input(const PlayedInputEvent& event, f64 latency_ms = 0);
+    /// How late notes arrive in general: no note is missed before it could have been heard.
+    void expect_latency(f64 latency_ms);
     /// Moves the notes graded since the last call into `graded`, whose own content is dropped.
     void take_graded(std::vector<GradedEvent>& graded);
 
@@ -201,6 +203,7 @@ private:
     f64 origin_ms_{};  // where playing began last: notes before it were skipped, the count-in ends there
     f64 elapsed_ms_{}; // wall time since the restart
     f64 waited_ms_{};  // wall time at the current step
+    f64 latency_ms_{}; // of the player's input
     bool started_{};
     bool paused_{};
     bool waiting_{};

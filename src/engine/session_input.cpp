@@ -10,6 +10,16 @@
 
 namespace zorv {
 
+namespace {
+
+f64 believed(f64 latency_ms) {
+    return clamp_finite(latency_ms, -rules::latency_limit_ms, rules::latency_limit_ms, 0.0);
+}
+
+} // namespace
+
+void PracticeSession::expect_latency(f64 latency_ms) { latency_ms_ = std::max(believed(latency_ms), 0.0); }
+
 void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms) {
     input_log_.push_back(event);
     if (config_.mode == PracticeMode::DemoListen) return;
@@ -19,8 +29,7 @@ void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms
     held_keys_.set(pitch);
     Press press{playhead_ms_, elapsed_ms_, event.velocity};
     if (config_.mode == PracticeMode::WaitForNotes) return play_for_step(pitch, press);
-    press.time_ms -= config_.tempo_factor *
-                     clamp_finite(latency_ms, -rules::latency_limit_ms, rules::latency_limit_ms, 0.0);
+    press.time_ms -= config_.tempo_factor * believed(latency_ms);
     play_in_time(pitch, press);
 }
 

@@ -78,7 +78,9 @@ TEST(PracticeSession, GradesByDistanceWhileTheClockRuns) {
              {850, 0, 1, Early, 0},
              {1181, 0, 1, Missed, 1},
              {819, 0, 1, Pending, 1},
-             {1250, 600, 0.5, Missed, 0}, // 500 at most count, and half of that is score time
+             {1250, 600, 0.5, Perfect, 0}, // 500 at most count, and half of that is score time
+             {1300, 200, 1, Good, 0},      // not missed before it could be heard
+             {1400, 200, 1, Missed, 1},
              {1100, 100, 0.5, Good, 0},
              {1150, 100, 1.5, Perfect, 0},
              {1040, -40, 1, Good, 0},
@@ -87,9 +89,10 @@ TEST(PracticeSession, GradesByDistanceWhileTheClockRuns) {
         SessionConfig config = running;
         config.tempo_factor = tempo;
         Practice practice(test::piece({{1000, 60}, {3000, 62}}), config);
+        practice.expect_latency(latency_ms);
         practice.until(played_ms).press(60, latency_ms);
         EXPECT_EQ(practice.grades().front(), grade);
-        EXPECT_EQ(practice.wrong_notes(), latency_ms == 600 ? 1 : wrong);
+        EXPECT_EQ(practice.wrong_notes(), wrong);
     }
 }
 

@@ -9,6 +9,7 @@ namespace zorv {
 namespace {
 
 constexpr f64 frame_ms = 16, session_step_ms = 2;
+constexpr f64 longest_step_ms = 250; // after the machine hung, a learner goes on where they were
 
 enum class Practice { none, free, graded };
 
@@ -21,7 +22,8 @@ Moved move_session_on(AppState& state, f64 elapsed_ms) {
     return state.session.with([&](LiveSession* live) -> Moved {
         if (!live) return {};
         SessionEvents due;
-        live->advance(elapsed_ms, due);
+        live->session.expect_latency(state.input.latency_ms);
+        live->advance(std::min(elapsed_ms, longest_step_ms), due);
         sound(state, *live, due);
         return {live->free_play ? Practice::free : Practice::graded,
                 live->is_playing() && !live->session.finished()};
