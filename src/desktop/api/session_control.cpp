@@ -1,6 +1,7 @@
 // Everything a learner can change while they practise.
 
 #include "desktop/api/routes.hpp"
+#include "engine/session_rules.hpp"
 
 #include <algorithm>
 
@@ -86,7 +87,7 @@ Result<void, ApiError> set_hand(LiveSession& live, const json::Value& value, Ses
 Result<void, ApiError> set_count_in(LiveSession& live, const json::Value& value, SessionEvents& due) {
     if (!value.whole()) return fail(bad_request("set_count_in requires u8 'value'"));
     SessionConfig config = live.session.config();
-    config.count_in_bars = static_cast<u8>(std::min<u64>(*value.whole(), 4));
+    config.count_in_bars = static_cast<u8>(std::min<u64>(*value.whole(), rules::most_count_in_bars));
     rebuild(live, config, due);
     return {};
 }
