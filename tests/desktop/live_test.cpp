@@ -140,6 +140,13 @@ TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
     heard();
     sound(*state, live, due);
     EXPECT_THAT(heard(), Contains(text_of(C::program_change(0, 11))));
+
+    LiveSession& left_hand = *begin({.hand_filter = HandFilter::LeftOnly, .count_in_bars = 0});
+    left_hand.started = true;
+    heard();
+    advance(left_hand, 10);
+    EXPECT_EQ(heard().front(), text_of(C::program_change(0, 5)))
+        << "the program plays on the player's channel";
 }
 
 TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {

@@ -29,7 +29,7 @@ void LiveSession::prepare() {
 }
 
 bool LiveSession::is_players_channel(u8 channel) const {
-    return played_channels_.test(channel) || (free_play && channel == player_channel);
+    return channel == player_channel || played_channels_.test(channel);
 }
 
 void LiveSession::advance(f64 elapsed_ms, SessionEvents& due) {

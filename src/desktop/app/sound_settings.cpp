@@ -88,12 +88,15 @@ void choose_midi(AppState& state, const AccountSettingsDto& settings) {
 } // namespace
 
 void apply_account_settings(AppState& state, const std::string& account_id) {
+    static std::mutex in_turn; // who comes last has read the newest settings
+    std::unique_lock lock(in_turn);
     const auto row = state.store.get_settings(account_id);
     if (!row)
         return log::warn(log_target, "No settings for account '{}': {}", account_id, row.error().message());
     const AccountSettingsDto settings = read_settings(*row);
     set_levels(state, settings);
     set_voices(state, settings);
+    lock.unlock();
     choose_audio(state, settings);
     choose_midi(state, settings);
 }
