@@ -34,14 +34,12 @@ void load(const json::Value& value, const json::Field& field, AccountSettingsDto
         target = saturate<T>(*stored);
 }
 
-void clamp_volume(f64& volume, f64 otherwise) { volume = clamp_finite(volume, 0.0, 1.0, otherwise); }
-
 void keep_limits(AccountSettingsDto& settings) {
     const AccountSettingsDto defaults;
     for (const auto volume :
          {&AccountSettingsDto::instrument_volume, &AccountSettingsDto::accompaniment_volume,
           &AccountSettingsDto::metronome_volume, &AccountSettingsDto::background_music_volume})
-        clamp_volume(settings.*volume, defaults.*volume);
+        settings.*volume = clamp_finite(settings.*volume, 0.0, 1.0, defaults.*volume);
     for (const auto midi : {&AccountSettingsDto::keyboard_range_start,
                             &AccountSettingsDto::keyboard_range_end, &AccountSettingsDto::piano_tone_program,
                             &AccountSettingsDto::guitar_tone_program, &AccountSettingsDto::bass_tone_program})

@@ -24,10 +24,9 @@ std::size_t Courses::lesson_count(InstrumentKind instrument) const {
     return count;
 }
 
-const LessonDef* Courses::find_lesson(std::string_view id,
-                                      std::span<const InstrumentKind> instruments) const {
-    for (const InstrumentKind instrument : instruments)
-        for (const UnitDef& unit : (*this)[instrument].units)
+const LessonDef* Courses::find_lesson(std::string_view id) const {
+    for (const CourseManifest& course : courses_)
+        for (const UnitDef& unit : course.units)
             for (const LessonDef& lesson : unit.lessons)
                 if (lesson.id == id) return &lesson;
     return nullptr;

@@ -1,13 +1,11 @@
 #pragma once
 // The courses of all instruments, read once at the start.
 
+#include "base/files.hpp"
 #include "curriculum/error.hpp"
 #include "curriculum/records.hpp"
 
-#include "base/files.hpp"
-
 #include <array>
-#include <span>
 
 namespace zorv {
 
@@ -21,9 +19,8 @@ public:
     /// The course as the interface gets it: written once, for it is large.
     const std::string& text(InstrumentKind instrument) const { return texts_[index(instrument)]; }
     std::size_t lesson_count(InstrumentKind instrument) const;
-    /// Null when none of these instruments' courses has such a lesson.
-    const LessonDef* find_lesson(std::string_view id,
-                                 std::span<const InstrumentKind> instruments = all_instruments) const;
+    /// Null when no course has such a lesson.
+    const LessonDef* find_lesson(std::string_view id) const;
 
 private:
     static std::size_t index(InstrumentKind instrument) { return static_cast<std::size_t>(instrument); }
