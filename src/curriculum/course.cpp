@@ -62,13 +62,13 @@ Result<std::vector<ContentFile>, CurriculumError> compile_courses() {
 
 } // namespace
 
-Result<bool, CurriculumError> ensure_course_files(const Path& data_dir) {
+Result<bool, CurriculumError> ensure_course_files(const Path& data_dir, bool anew) {
     const BuildStamp stamp{data_dir / "curriculum_v8/built_from.txt", embedded::course_stamp};
     const bool complete = std::ranges::all_of(all_instruments, [&](InstrumentKind instrument) {
         std::error_code ignored;
         return std::filesystem::is_regular_file(data_dir / manifest_path(instrument), ignored);
     });
-    if (complete && stamp.is_current()) return false;
+    if (!anew && complete && stamp.is_current()) return false;
 
     const auto files = TRY(compile_courses());
     stamp.remove();

@@ -7,8 +7,9 @@
 
 namespace zorv {
 
-/// True when the courses were compiled and written, false when those in `data_dir` were up to date.
-Result<bool, CurriculumError> ensure_course_files(const Path& data_dir);
+/// True when the courses were compiled and written, false when those in `data_dir` were up to date. `anew`
+/// writes them in any case: for files that were damaged since.
+Result<bool, CurriculumError> ensure_course_files(const Path& data_dir, bool anew = false);
 
 Result<CourseManifest, CurriculumError> load_course(const Path& data_dir, InstrumentKind instrument);
 

@@ -68,13 +68,13 @@ Result<void, CurriculumError> write_library(const Path& data_dir, std::vector<So
     return {};
 }
 
-Result<bool, CurriculumError> ensure_library_files(const Path& data_dir) {
+Result<bool, CurriculumError> ensure_library_files(const Path& data_dir, bool anew) {
     const BuildStamp stamp{data_dir / "library_v8/built_from.txt", embedded::library_stamp};
     const auto exists = [&](std::string_view path) {
         std::error_code ignored;
         return std::filesystem::is_regular_file(data_dir / path, ignored);
     };
-    if (exists(manifest_path) && exists(id_map_path) && stamp.is_current()) return false;
+    if (!anew && exists(manifest_path) && exists(id_map_path) && stamp.is_current()) return false;
 
     auto songs = TRY(compile_embedded_songs());
     const auto map = TRY(parse_id_map(embedded::text("songs/id_map.tsv")));

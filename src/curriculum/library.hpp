@@ -7,7 +7,8 @@
 namespace zorv {
 
 /// True when the library was compiled and written, false when the one in `data_dir` was up to date.
-Result<bool, CurriculumError> ensure_library_files(const Path& data_dir);
+/// `anew` writes it in any case: for files that were damaged since.
+Result<bool, CurriculumError> ensure_library_files(const Path& data_dir, bool anew = false);
 
 /// Writes the library with these songs and their bass parts, and removes the files of all others.
 Result<void, CurriculumError> write_library(const Path& data_dir, std::vector<Song> songs,

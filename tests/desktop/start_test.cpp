@@ -88,5 +88,16 @@ TEST_F(PathsTest, OlderLessonsServeWhenNewOnesCannotBeWritten) {
     EXPECT_GT(contents->courses.lesson_count(InstrumentKind::Piano), 0U);
 }
 
+TEST_F(PathsTest, DamagedLessonsAndSongsAreWrittenAnew) {
+    const DataPaths paths{{}, folder, {}};
+    ASSERT_TRUE(open_contents(paths));
+    for (const char* file : {"curriculum_v8/piano_course.json", "library_v8/manifest.json"}) {
+        ASSERT_TRUE(fs::exists(folder / file));
+        ASSERT_TRUE(write_file(folder / file, "{\"schema_"));
+        const auto contents = open_contents(paths);
+        EXPECT_TRUE(contents) << file << ": " << contents.error();
+    }
+}
+
 } // namespace
 } // namespace zorv
