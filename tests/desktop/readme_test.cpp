@@ -12,11 +12,13 @@ using testing::HasSubstr;
 
 /// The indented lines from the one that names the program's address.
 std::string first_lesson(const std::string& readme, u16 port) {
-    const std::size_t start = readme.find("    api=http");
-    std::string script = readme.substr(std::min(start, readme.size()));
-    if (const std::size_t usual = script.find("3457"); usual != script.npos)
-        script.replace(usual, 4, std::to_string(port));
-    return script;
+    std::string script;
+    for (const std::string_view line :
+         split(std::string_view(readme).substr(readme.find("    api=http")), '\n')) {
+        if (!line.empty() && !line.starts_with("    ")) break;
+        script.append(line) += '\n';
+    }
+    return script.replace(script.find("3457"), 4, std::to_string(port));
 }
 
 TEST(Readme, ShowsAFirstLessonThatWorks) {
