@@ -61,8 +61,9 @@ void choose_audio(AppState& state, const AccountSettingsDto& settings) {
             state.audio.load_soundfont(soundfont ? Path(*soundfont) : state.paths.builtin_soundfont());
         !loaded)
         log::warn(log_target, "Could not load SoundFont: {}", loaded.error().text);
-    if (state.audio.is_headless()) return;
     const auto output = chosen(settings.audio_output_device);
+    // The audio host itself goes on looking for the one that it was given.
+    if (state.audio.is_headless() || output == state.audio.output_device()) return;
     if (const auto switched = state.audio.switch_output(output); !switched)
         log::warn(log_target, "Could not switch audio output to {}: {}",
                   output ? fmt::format("'{}'", *output) : "the system's default", switched.error().text);
