@@ -20,6 +20,9 @@ constexpr int sustain = 64, sostenuto = 66, volume = 7, reset_controllers = 121;
 /// As loud as it gets without clipping a full band.
 constexpr f64 gain = 0.35;
 
+/// FluidSynth's own level, 2, makes instruments that ask for much chorus 10 dB louder than without it.
+constexpr f64 chorus_level = 0.4;
+
 /// The built-in SoundFont means its decay times for an envelope that falls by 80.13 dB in that time;
 /// FluidSynth's falls by 96 dB, and pianos would die too early. In 1200ths of a doubling.
 constexpr f32 slower_decay = 313;
@@ -35,7 +38,8 @@ struct Loading {
 
 void keep_first_error(int level, const char* message, void*) {
     Loading* loading = Loading::current;
-    if (loading && loading->first_error.empty() && level <= FLUID_ERR) loading->first_error = lossy_utf8(message);
+    if (loading && loading->first_error.empty() && level <= FLUID_ERR)
+        loading->first_error = lossy_utf8(message);
 }
 
 std::FILE* file_of(void* handle) { return static_cast<std::FILE*>(handle); }
@@ -84,6 +88,7 @@ Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const 
     auto* settings = self->settings_.get();
     fluid_settings_setnum(settings, "synth.sample-rate", sample_rate);
     fluid_settings_setnum(settings, "synth.gain", gain);
+    fluid_settings_setnum(settings, "synth.chorus.level", chorus_level);
     // The room for changes between two blocks of sound grows with this; what finds none is lost.
     fluid_settings_setint(settings, "synth.polyphony", 4 * voices);
     fluid_settings_setint(settings, "synth.threadsafe-api", 0);

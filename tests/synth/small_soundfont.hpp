@@ -8,7 +8,8 @@
 
 namespace zorv::test {
 
-/// Programs 0 and 5 hold their notes at full level, program 7 lets them fall by 40 dB a second; a kit.
+/// Programs 0 and 5 hold their notes at full level, program 7 lets them fall by 40 dB a second, program 9 is
+/// program 0 with much chorus; a kit.
 inline std::string small_soundfont() {
     const auto tone = [](std::string name, double level) {
         return std::make_shared<bank::Sound>(std::move(name), u8{69}, [level] {
@@ -20,10 +21,12 @@ inline std::string small_soundfont() {
     };
     const bank::Playback steady = {.release_s = 0.01f};
     const bank::Playback falling = {.decay_s = 80.13f / 40, .sustain_db = 100, .release_s = 0.01f};
+    const bank::Playback wide = {.release_s = 0.01f, .chorus = 0.55f};
     const auto loud = tone("Loud", 20000), soft = tone("Soft", 5000);
     return bank::write_soundfont({{"Loud", {{0, 0}}, {{loud, steady}}},
                                   {"Soft", {{0, 5}}, {{soft, steady}}},
                                   {"Falling", {{0, 7}}, {{loud, falling}}},
+                                  {"Wide", {{0, 9}}, {{loud, wide}}},
                                   {"Kit", {{128, 0}}, {{soft, steady}}}},
                                  1);
 }

@@ -138,6 +138,16 @@ TEST(SoundFontSynth, NotesFallAsFastAsTheirInstrumentSays) {
     }
 }
 
+TEST(SoundFontSynth, ChorusMakesANoteWiderAndNotMuchLouder) {
+    const auto mean_db = [](u8 program) {
+        Player player({C::program_change(0, program), C::note_on(0, 69, 100)});
+        f64 sum = 0;
+        for (int i = 0; i < 30; ++i) sum += player.level_db();
+        return sum / 30;
+    };
+    EXPECT_NEAR(mean_db(9), mean_db(0), 3);
+}
+
 TEST(SoundFontSynth, AFullBandIsLoudAndNotClipped) {
     const test::TemporaryFile builtin(bank::write_soundfont(bank::all_instruments(), 6));
     const auto synth = *SoundFontSynth::load(builtin.path, 48000);
