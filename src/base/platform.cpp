@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <fcntl.h>
+#include <malloc.h>
 #include <pthread.h>
 #include <sys/file.h>
 #include <sys/random.h>
@@ -19,6 +20,8 @@ std::error_code last_error() { return {errno, std::generic_category()}; }
 } // namespace
 
 void keep_files_private() { ::umask(0077); }
+
+void return_large_blocks() { ::mallopt(M_MMAP_THRESHOLD, 1 << 20); }
 
 bool is_trusted_file(const std::filesystem::path& path) {
     struct stat info {};

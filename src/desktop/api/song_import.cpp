@@ -87,7 +87,8 @@ Result<Response, ApiError> import_song(AppState& state, const std::string& accou
     const std::string bytes = TRY(decode(request.content_base64));
 
     const std::string_view wish = trim(request.title);
-    const std::string_view title = !wish.empty() ? wish : !stem.empty() ? stem : "Imported Song";
+    std::string title(wish);
+    if (title.empty()) title = stem.empty() ? "Imported Song" : stem;
     SongScore score = TRY(read_score(format, bytes, title));
     if (score.notes.empty()) return fail(bad_request("imported file contains zero playable notes"));
     arrange_for(score, request.instrument, {});

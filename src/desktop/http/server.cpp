@@ -127,7 +127,7 @@ private:
     void tick() {
         tick_.expires_after(200ms);
         tick_.async_wait([self = shared_from_this()](error_code error) {
-            if (error) return;
+            if (error || !self->listener_) return; // the tick may have come before it was cancelled
             self->snapshots_due_ = 1;
             self->tick();
             self->send();
@@ -174,7 +174,6 @@ public:
 
 private:
     void read_body() {
-        busy_ = true;
         const auto& head = parser_->get();
         const beast::string_view target = head.target();
         const std::size_t query = std::min(target.find('?'), target.size());
@@ -214,6 +213,7 @@ private:
     }
 
     void answer() {
+        busy_ = true;
         core_.jobs.send([self = shared_from_this(), open = asio::make_work_guard(core_.io)]() mutable {
             Response response = answer_or_apologise(self->core_.site, std::move(self->request_));
             // The connection must end on the I/O thread, so this job may not keep it.
