@@ -23,6 +23,13 @@ template <class T> Result<T, CurriculumError> read_content(const Path& file) {
     return std::move(*value);
 }
 
+/// All compiled content comes out of the program. When a file is damaged or gone, `ensure` writes all anew.
+template <class Ensure, class Read>
+auto read_or_renew(const Path& data_dir, Ensure ensure, Read read) -> decltype(read()) {
+    auto content = read();
+    return content || !ensure(data_dir, true) ? std::move(content) : read();
+}
+
 /// `rel_path` below `data_dir`. Paths come from files on disk, so one that leads out of the folder is
 /// refused.
 Result<Path, CurriculumError> resolve_content_path(const Path& data_dir, std::string_view rel_path);

@@ -78,13 +78,16 @@ Result<bool, CurriculumError> ensure_course_files(const Path& data_dir, bool ane
 }
 
 Result<CourseManifest, CurriculumError> load_course(const Path& data_dir, InstrumentKind instrument) {
-    return read_content<CourseManifest>(data_dir / manifest_path(instrument));
+    return read_or_renew(data_dir, ensure_course_files,
+                         [&] { return read_content<CourseManifest>(data_dir / manifest_path(instrument)); });
 }
 
 Result<SongScore, CurriculumError> load_lesson_score(const Path& data_dir, const LessonDef& lesson,
                                                      std::size_t variant) {
     if (lesson.design && variant < lesson.design->variants.size())
-        return load_score_file(data_dir, lesson.design->variants[variant].score_rel_path);
+        return read_or_renew(data_dir, ensure_course_files, [&] {
+            return load_score_file(data_dir, lesson.design->variants[variant].score_rel_path);
+        });
     return fail(
         CurriculumError{CurriculumError::Kind::NotFound, fmt::format("lesson '{}' has no score", lesson.id)});
 }

@@ -85,7 +85,8 @@ Result<bool, CurriculumError> ensure_library_files(const Path& data_dir, bool an
 }
 
 Result<SongScore, CurriculumError> load_song_score(const Path& data_dir, const SongEntry& song) {
-    return load_score_file(data_dir, song.score_rel_path);
+    return read_or_renew(data_dir, ensure_library_files,
+                         [&] { return load_score_file(data_dir, song.score_rel_path); });
 }
 
 } // namespace zorv

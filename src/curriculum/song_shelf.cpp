@@ -1,6 +1,6 @@
 #include "curriculum/song_shelf.hpp"
 
-#include "curriculum/content_files.hpp"
+#include "curriculum/library.hpp"
 
 #include <algorithm>
 
@@ -19,9 +19,11 @@ SongShelf::SongShelf(std::vector<SongEntry> entries, std::vector<IdMapping> map)
     : entries_(std::move(entries)), map_(std::move(map)) {}
 
 Result<SongShelf, CurriculumError> SongShelf::load(const Path& data_dir) {
-    auto manifest = TRY(read_content<SongManifest>(data_dir / "library_v8/manifest.json"));
-    auto map = TRY(read_content<std::vector<IdMapping>>(data_dir / "library_v8/id_map.json"));
-    return SongShelf(std::move(manifest.entries), std::move(map));
+    return read_or_renew(data_dir, ensure_library_files, [&]() -> Result<SongShelf, CurriculumError> {
+        auto manifest = TRY(read_content<SongManifest>(data_dir / "library_v8/manifest.json"));
+        auto map = TRY(read_content<std::vector<IdMapping>>(data_dir / "library_v8/id_map.json"));
+        return SongShelf(std::move(manifest.entries), std::move(map));
+    });
 }
 
 const SongEntry* SongShelf::entry(std::string_view id) const {

@@ -2,6 +2,7 @@
 
 #include "curriculum/embedded.hpp"
 #include "curriculum/library.hpp"
+#include "curriculum/song_shelf.hpp"
 
 #include <fmt/format.h>
 #include <fstream>
@@ -41,6 +42,23 @@ TEST_F(CourseFiles, AreWrittenOnceAndWheneverSomethingIsOff) {
             ASSERT_TRUE(score) << lesson.id << ": " << score.error().message();
             EXPECT_FALSE(score->notes.empty()) << lesson.id;
         }
+}
+
+TEST_F(CourseFiles, AreRenewedWhenOneIsDamaged) {
+    ASSERT_TRUE(ensure_course_files(data) && ensure_library_files(data));
+    const auto cut = [&](const std::string& file) { std::filesystem::resize_file(data / file, 100); };
+    cut("curriculum_v8/piano_course.json");
+    cut("library_v8/manifest.json");
+    const auto course = load_course(data, InstrumentKind::Piano);
+    const auto shelf = SongShelf::load(data);
+    ASSERT_TRUE(course && shelf);
+
+    const LessonDef& lesson = course->units.at(0).lessons.at(0);
+    const SongEntry& song = shelf->entries().at(0);
+    std::filesystem::remove(data / lesson.design->variants.at(0).score_rel_path);
+    cut(song.score_rel_path);
+    EXPECT_TRUE(load_lesson_score(data, lesson));
+    EXPECT_TRUE(load_song_score(data, song));
 }
 
 TEST_F(CourseFiles, TheLibraryToo) {

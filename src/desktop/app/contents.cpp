@@ -51,13 +51,6 @@ LibrarySong library_row(const SongEntry& entry, Instant time) {
     return song;
 }
 
-/// Compiled content that does not read any more is compiled again, once.
-template <class Ensure, class Load> auto load_whole(const Path& data_root, Ensure ensure, Load load) {
-    auto content = load(data_root);
-    if (content || !ensure(data_root, true)) return or_text(std::move(content));
-    return or_text(load(data_root));
-}
-
 } // namespace
 
 Result<void, DbError> seed_library(Repository& store, const SongShelf& shelf) {
@@ -75,9 +68,9 @@ Result<Contents, std::string> open_contents(const DataPaths& paths) {
     if (const auto written = ensure_course_files(paths.data_root); !written)
         log::warn("zorv_desktop::state", "Could not write the v8 lessons below {}: {}",
                   paths.data_root.string(), written.error().message());
-    auto courses = TRY(load_whole(paths.data_root, ensure_course_files, Courses::load));
+    auto courses = TRY(or_text(Courses::load(paths.data_root)));
     TRY(or_text(ensure_library_files(paths.data_root)));
-    auto shelf = TRY(load_whole(paths.data_root, ensure_library_files, SongShelf::load));
+    auto shelf = TRY(or_text(SongShelf::load(paths.data_root)));
     TRY(or_text(seed_library(*store, shelf)));
     return Contents{std::move(store), std::move(courses), std::move(shelf)};
 }
