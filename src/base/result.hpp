@@ -22,7 +22,8 @@ template <class E> auto fail(E error) { return tl::unexpected<E>(std::move(error
 
 } // namespace zorv
 
-/// The value of `expression`, or a return with its error.
+/// The value of `expression`, or a return with its error. Not between the braces of a record: g++ forgets to
+/// destroy the members before it.
 #define TRY(expression)                                                                                      \
     ({                                                                                                       \
         auto try_result = (expression);                                                                      \

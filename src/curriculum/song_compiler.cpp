@@ -81,8 +81,8 @@ private:
     Result<Rights, CurriculumError> read_rights() const {
         if (source_.field("composer").starts_with("Quillomere"))
             return Rights{"original", "Composed for Quillomere", ""};
-        std::string evidence = TRY(needed("pd"));
-        return Rights{"public_domain", std::move(evidence), TRY(needed("source"))};
+        std::string evidence = TRY(needed("pd")), source = TRY(needed("source"));
+        return Rights{"public_domain", std::move(evidence), std::move(source)};
     }
 
     std::vector<std::string> word_list(std::string_view key) const {

@@ -30,9 +30,10 @@ Result<FinishSessionDto, ApiError> finish_session(AppState& state) {
     const auto live = replace_session(state, nullptr);
     if (!live) return fail(bad_request("no active session to finish"));
     SessionSummary summary = live->session.summary();
-    if (live->free_play)
-        return FinishSessionDto{std::move(summary),
-                                account_dto(state, TRY(require_account(state, live->account_id)))};
+    if (live->free_play) {
+        const Account account = TRY(require_account(state, live->account_id));
+        return FinishSessionDto{std::move(summary), account_dto(state, account)};
+    }
     return record_practice(state, {.account_id = live->account_id,
                                    .source_type = live->source_type,
                                    .source_id = live->source_id,
