@@ -82,8 +82,6 @@ int run(const Options& options) {
     Server server({all_routes(state), interface_folder}, state.telemetry);
     const auto port = listen(server, options);
     if (!port) return 1;
-    const std::string url = fmt::format("http://127.0.0.1:{}", *port);
-    log::info(log_target, "Quillomere server listening at {} (mode={})", url, state.mode);
 
     Scheduler scheduler(state);
     state.on_shut_down([&] { server.stop(); });
@@ -92,6 +90,8 @@ int run(const Options& options) {
         log::info(log_target, "{} received; shutting down", signal == SIGINT ? "Ctrl+C" : "Request to end");
         state.shut_down();
     });
+    const std::string url = fmt::format("http://127.0.0.1:{}", *port);
+    log::info(log_target, "Quillomere server listening at {} (mode={})", url, state.mode);
 
     bool shown = true;
     if (options.server_only) {
