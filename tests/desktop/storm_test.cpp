@@ -29,6 +29,7 @@ struct Wish {
 // clang-format off
 constexpr Wish wishes[] = {
     {"GET /api/health", ""},
+    {"GET /api/diagnostics", ""},
     {"GET /api/accounts", ""},
     {"POST /api/accounts", R"({"display_name":"$text","avatar_id":"$text"})"},
     {"PUT /api/accounts/$account", R"({"mascot_outfit":"$text"})"},
@@ -43,6 +44,7 @@ constexpr Wish wishes[] = {
     {"GET /api/accounts/$account/skill-profile?instrument=$instrument", ""},
     {"POST /api/accounts/$account/placement", R"({"instrument":"$instrument","target_unit_order":$number,"assessed_rating_mu":$number})"},
     {"POST /api/auth/login", R"({"username":"$text","password":"$text"})"},
+    {"POST /api/auth/register", R"({"username":"$text","password":"$text"})"},
     {"GET /api/quests/$account", ""},
     {"POST /api/quests/$account/$text/claim", ""},
     {"GET /api/practice-today/$account", ""},
@@ -57,6 +59,10 @@ constexpr Wish wishes[] = {
     {"POST /api/hardware/virtual-midi", R"({"kind":"note_on","pitch":$number,"velocity":$number})"},
     {"POST /api/hardware/virtual-midi", R"({"kind":"note_off","pitch":$number})"},
     {"POST /api/hardware/virtual-midi", R"({"kind":"sustain","down":$flag})"},
+    {"POST /api/hardware/virtual-guitar-pluck", R"({"string":$number})"},
+    {"POST /api/hardware/audio/connect", R"({"device_name":"$text"})"},
+    {"POST /api/hardware/calibrate-noise-floor", ""},
+    {"POST /api/hardware/guitar/auto-calibrate", "{}"},
     {"POST /api/ambient/state", R"({"active":$flag,"scene":"learn","phase_order":$number})"},
     {"GET /api/curriculum/$instrument?account_id=$account", ""},
     {"GET /api/lessons/$lesson/score", ""},
