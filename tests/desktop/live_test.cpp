@@ -166,6 +166,21 @@ TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {
     EXPECT_EQ(replace_session(*state, nullptr), nullptr);
 }
 
+TEST_F(Live, AnAccountTakesItsPracticeAndItsRecordingAlong) {
+    const std::string ada = new_account(), bob = new_account();
+    const auto record = [&](const std::string& account) {
+        value("POST /api/freeplay/record/start",
+              fmt::format(R"({{"account_id":"{}","instrument":"piano"}})", account));
+    };
+    begin()->account_id = ada;
+    record(ada);
+    value("DELETE /api/accounts/" + bob);
+    EXPECT_TRUE(state->input.held().recording);
+    value("DELETE /api/accounts/" + ada);
+    EXPECT_FALSE(state->input.held().recording);
+    EXPECT_EQ(replace_session(*state, nullptr), nullptr);
+}
+
 TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
     LiveSession& live = *begin();
     press(*state, 61, 100); // trying the keys before it begins

@@ -83,6 +83,8 @@ Result<json::Value, ApiError> delete_account(AppState& state, const std::string&
     const auto song_files = TRY(state.store.delete_account(id));
     if (!song_files) return fail(no_account(id));
     state.active_account.forget(id);
+    replace_session(state, nullptr, id);
+    state.input.drop_recording_of(id);
     for (const std::string& song : *song_files) remove_stored_file(state.paths.data_root, song);
     state.takes.forget_account(id);
     return json::Value{{"deleted", true}};

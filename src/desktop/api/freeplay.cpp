@@ -33,7 +33,7 @@ JSON_RECORD(FreeplayRecordStopRequest, KEY(account_id), KEY(title))
 
 Result<json::Value, ApiError> start_recording(AppState& state, const FreeplayRecordStartRequest& request) {
     TRY(require_account(state, request.account_id));
-    state.input.start_recording(request.instrument, state.clock_ms());
+    state.input.start_recording(request.account_id, request.instrument, state.clock_ms());
     return json::Value{{"recording", true}};
 }
 

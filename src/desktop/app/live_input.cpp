@@ -104,13 +104,22 @@ void LiveInput::hold_pedal(bool down) {
     sustain_ = down;
 }
 
-void LiveInput::start_recording(InstrumentKind instrument, f64 now_ms) {
+void LiveInput::start_recording(std::string account_id, InstrumentKind instrument, f64 now_ms) {
     std::lock_guard lock(mutex_);
     recording_ = true;
+    recorded_account_ = std::move(account_id);
     instrument_ = instrument;
     started_ms_ = now_ms;
     events_.clear();
     notes_ = 0;
+}
+
+void LiveInput::drop_recording_of(std::string_view account_id) {
+    std::lock_guard lock(mutex_);
+    if (recorded_account_ != account_id) return;
+    recording_ = false;
+    notes_ = 0;
+    events_.clear();
 }
 
 Recording LiveInput::stop_recording(f64 now_ms) {

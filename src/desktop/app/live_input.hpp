@@ -48,7 +48,8 @@ public:
     void hold_pedal(bool down);
 
     /// Drops a recording that is still running.
-    void start_recording(InstrumentKind instrument, f64 now_ms);
+    void start_recording(std::string account_id, InstrumentKind instrument, f64 now_ms);
+    void drop_recording_of(std::string_view account_id);
     /// Without a recording there are no events, and the time since the last one began.
     Recording stop_recording(f64 now_ms);
 
@@ -61,6 +62,7 @@ private:
     bool sustain_{};
     bool recording_{};
     u64 notes_{};
+    std::string recorded_account_;
     InstrumentKind instrument_{};
     f64 started_ms_{};
     std::vector<PlayedInputEvent> events_;

@@ -3,6 +3,7 @@
 #include "curriculum/lesson_rules.hpp"
 #include "desktop/app/metronome.hpp"
 #include "desktop/app/state.hpp"
+#include "engine/accompaniment.hpp"
 
 #include <algorithm>
 
@@ -10,7 +11,8 @@ namespace zorv {
 
 LiveSession::LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config,
                          std::vector<FreeRegion> free_regions)
-    : free_regions(std::move(free_regions)), session(std::move(score), config) {
+    : free_regions(std::move(free_regions)),
+      session(with_own_channels(std::move(score), player_channel), config) {
     prepare();
 }
 
@@ -65,9 +67,12 @@ void silence(AppState& state) {
 
 } // namespace
 
-std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next) {
+std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next,
+                                             std::optional<std::string_view> only_of) {
     {
         std::lock_guard lock(state.session.mutex_);
+        const LiveSession* running = state.session.live_.get();
+        if (only_of && (!running || running->account_id != *only_of)) return {};
         silence(state);
         const u8 voice = next ? next->tone_program : state.input.voice.load();
         state.audio.send(SynthCommand::program_change(player_channel, voice));

@@ -17,7 +17,8 @@ namespace zorv {
 class AppState;
 
 struct LiveSession {
-    /// Stands at its start, with its count-in, until `started` is set.
+    /// Stands at its start, with its count-in, until `started` is set. The accompaniment gets channels of its
+    /// own, where the player's voice and keys don't reach it.
     LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config,
                 std::vector<FreeRegion> free_regions = {});
 
@@ -69,12 +70,15 @@ private:
     std::mutex mutex_;
     std::unique_ptr<LiveSession> live_;
 
-    friend std::unique_ptr<LiveSession> replace_session(AppState&, std::unique_ptr<LiveSession>);
+    friend std::unique_ptr<LiveSession> replace_session(AppState&, std::unique_ptr<LiveSession>,
+                                                        std::optional<std::string_view>);
 };
 
 /// Puts a session, or none, in the place of the running one, which falls silent, lets go the keys held down
-/// and is returned. The new one has the player's sound. This is the only way in and out of the slot.
-std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next);
+/// and is returned. The new one has the player's sound. This is the only way in and out of the slot. With an
+/// account, nothing happens unless it is the one that practises.
+std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next,
+                                             std::optional<std::string_view> only_of = {});
 
 /// Sounds what a session hands out, on the synthesiser and on the MIDI output. Call it with the slot's lock.
 void sound(AppState& state, const LiveSession& live, const SessionEvents& events);
