@@ -1,6 +1,7 @@
 #include "curriculum/beginner.hpp"
 
 #include "curriculum/lesson_rules.hpp"
+#include "engine/simulated_player.hpp"
 
 #include <algorithm>
 
@@ -26,11 +27,11 @@ public:
         };
         std::vector<Press> presses;
         f64 offset = beside_the_beat_ms;
-        for (const NoteResult& note : session_.note_results()) {
-            const u8 key = next_key(note.pitch);
-            const f64 start = note.time_ms + (offset = -offset);
+        for (const Strike& strike : strikes(session_.note_results())) {
+            const u8 key = next_key(strike.pitch);
+            const f64 start = strike.time_ms + (offset = -offset);
             presses.push_back({start, key, true});
-            presses.push_back({start + 0.9 * note.duration_ms, key, false});
+            presses.push_back({start + 0.9 * strike.duration_ms, key, false});
         }
         std::ranges::stable_sort(presses, {}, &Press::time);
         for (const Press& press : presses) {

@@ -46,9 +46,16 @@ std::vector<const NoteEvent*> notes_in_time(const SongScore& score) {
 
 std::vector<NoteResult> notes_to_play(const SongScore& score, HandFilter hands) {
     std::vector<NoteResult> results;
+    f64 step_ms = 0;
     for (const NoteEvent* note : notes_in_time(score)) {
         if (!is_to_play(score, *note, hands)) continue;
+        u32 step = results.empty() ? 0 : results.back().step;
+        if (results.empty() || note->start_ms > step_ms + rules::chord_width_ms) {
+            step_ms = note->start_ms;
+            ++step;
+        }
         NoteResult& result = results.emplace_back();
+        result.step = step;
         result.time_ms = note->start_ms;
         result.duration_ms = note->duration_ms;
         result.note_id = note->id;

@@ -17,6 +17,7 @@ struct NoteResult {
     f64 time_ms{};
     f64 duration_ms{};
     u32 note_id{};        // NoteEvent::id
+    u32 step{};           // notes of the same step are to be struck together
     u32 wrong_attempts{}; // wrong notes played while this one was waited for
     u32 combo_at_hit{};
     NoteGrade grade = NoteGrade::Pending;

@@ -20,6 +20,15 @@ f64 quarter_ms(const SongScore& score, f64 at_ms) {
     return 60'000 / std::max(score.tempo_map.bpm_at_ms(at_ms), 20.0);
 }
 
+/// How many beats a first bar has that is shorter than its metre says; 0 when it is a whole one.
+f64 upbeat_beats(const SongScore& score) {
+    if (score.measures.size() < 2) return 0;
+    const MeasureMarker& bar = score.measures.front();
+    const f64 whole_note = 4.0 * std::max<u32>(score.ppqn, 1);
+    const f64 beats = (score.measures[1].start_tick - bar.start_tick) * bar.denominator / whole_note;
+    return beats < bar.numerator ? beats : 0;
+}
+
 /// The first entry that is not before a time.
 template <class T> u64 index_from(const std::vector<T>& entries, f64 time_ms, f64 T::*time) {
     return std::ranges::lower_bound(entries, time_ms, {}, time) - entries.begin();
@@ -66,14 +75,20 @@ Playback::Playback(const SongScore& score, HandFilter hands) : beats_(beats(scor
 
 std::vector<Playback::Click> Playback::beats(const SongScore& score) {
     std::vector<Click> clicks;
-    for (const MeasureMarker& bar : score.measures) {
-        if (bar.beats_ms.empty()) clicks.push_back({bar.start_ms, true});
-        for (const f64& beat : bar.beats_ms) clicks.push_back({beat, &beat == &bar.beats_ms.front()});
-    }
     if (score.measures.empty()) {
         const f64 beat_ms = quarter_ms(score, 0);
         const f64 count = std::ceil(std::max(score.duration_ms, beat_ms) / beat_ms);
         for (u64 i = 0; i < static_cast<u64>(count); ++i) clicks.push_back({i * beat_ms, i % 4 == 0});
+    }
+    for (const MeasureMarker& bar : score.measures) {
+        if (bar.beats_ms.empty()) clicks.push_back({bar.start_ms, true});
+        for (const f64& beat : bar.beats_ms) clicks.push_back({beat, &beat == &bar.beats_ms.front()});
+    }
+    if (const f64 upbeat = upbeat_beats(score); upbeat > 0) { // counted as the end of a bar
+        const MeasureMarker& bar = score.measures.front();
+        std::erase_if(clicks, [&](const Click& click) { return click.time_ms < score.measures[1].start_ms; });
+        for (f64 left = std::floor(upbeat); left > 0; --left)
+            clicks.push_back({bar.start_ms + (1 - left / upbeat) * bar.duration_ms, false});
     }
     std::ranges::stable_sort(clicks, {}, &Click::time_ms);
     return clicks;
@@ -91,46 +106,80 @@ void Playback::set_count_in(const SongScore& score, u8 bars, f64 start_ms) {
     else if (!score.tempo_map.time_sigs.empty())
         take_metre(score.tempo_map.time_sigs.front());
 
-    count_in_ms_ = bars * beats * beat_ms;
+    f64 count = bars * beats;
+    if (const f64 upbeat = upbeat_beats(score); upbeat > 0 && bars > 0 && start_ms <= 0)
+        count += beats - upbeat; // which completes the last bar
+    count_in_ms_ = count * beat_ms;
     count_in_clicks_.clear();
-    for (u32 i = 0; i < bars * beats; ++i)
+    for (u32 i = 0; i < count; ++i)
         count_in_clicks_.push_back({start_ms - count_in_ms_ + i * beat_ms, i % beats == 0});
     next_count_in_click_ = 0;
+    position_ms_ = start_ms - count_in_ms_;
 }
 
-void Playback::click(const std::vector<Click>& clicks, u64& next, f64 from_ms, f64 to_ms, bool audible,
-                     SessionEvents& due) {
-    for (; next < clicks.size() && clicks[next].time_ms <= to_ms + rules::same_time_ms; ++next)
-        if (audible && clicks[next].time_ms >= from_ms - rules::same_time_ms)
-            due.push_back({SessionEvent::Click, clicks[next].accent});
+void Playback::play(f64 to_ms, const SessionConfig& config, SessionEvents& due) {
+    for (f64 at_ms = next_due_ms(); at_ms <= to_ms; at_ms = next_due_ms()) sound(at_ms, config, due);
+    position_ms_ = std::max(position_ms_, to_ms);
 }
 
-void Playback::play(f64 from_ms, f64 to_ms, bool leaping, const SessionConfig& config, SessionEvents& due) {
-    const f64 heard_from_ms = leaping ? to_ms : from_ms;
-    click(count_in_clicks_, next_count_in_click_, heard_from_ms, to_ms, config.metronome_enabled, due);
-    click(beats_, next_beat_, heard_from_ms, to_ms, config.metronome_enabled, due);
+void Playback::leap(f64 to_ms, const SessionConfig& config, SessionEvents& due) {
+    if (to_ms <= position_ms_) return;
+    sound(to_ms, config, due);
+    position_ms_ = to_ms;
+}
 
-    for (; next_control_ < controls_.size() && controls_[next_control_].time_ms <= to_ms; ++next_control_)
+f64 Playback::next_due_ms() const {
+    f64 next_ms = std::numeric_limits<f64>::infinity();
+    const auto consider = [&](const auto& entries, u64 next, auto time) {
+        if (next < entries.size()) next_ms = std::min(next_ms, entries[next].*time);
+    };
+    consider(notes_, next_note_, &Note::start_ms);
+    consider(controls_, next_control_, &Control::time_ms);
+    consider(beats_, next_beat_, &Click::time_ms);
+    consider(count_in_clicks_, next_count_in_click_, &Click::time_ms);
+    for (const Sounding& note : sounding_) next_ms = std::min(next_ms, note.end_ms);
+    return next_ms;
+}
+
+/// One instant. Ends come first and new notes last, so that a pedal changed there clears the old harmony and
+/// holds the new one.
+void Playback::sound(f64 at_ms, const SessionConfig& config, SessionEvents& due) {
+    end_notes(at_ms, due);
+    for (; next_control_ < controls_.size() && controls_[next_control_].time_ms <= at_ms; ++next_control_)
         if (is_audible(controls_[next_control_].players, config))
             due.push_back(controls_[next_control_].event);
-
-    const auto has_ended = [&](const Sounding& note) {
-        if (note.end_ms > to_ms) return false;
-        due.push_back(note.off);
-        return true;
-    };
-    std::erase_if(sounding_, has_ended);
-    for (; next_note_ < notes_.size() && notes_[next_note_].start_ms <= to_ms; ++next_note_) {
+    click(count_in_clicks_, next_count_in_click_, at_ms, config.metronome_enabled, due);
+    click(beats_, next_beat_, at_ms, config.metronome_enabled, due);
+    for (; next_note_ < notes_.size() && notes_[next_note_].start_ms <= at_ms; ++next_note_) {
         const Note& note = notes_[next_note_];
-        if (!is_audible(note.players, config) || (leaping && note.end_ms <= to_ms)) continue;
+        if (!is_audible(note.players, config) || note.end_ms <= at_ms) continue;
         due.push_back(note.on);
-        const Sounding sounding{note.end_ms, {SessionEvent::NoteOff, note.on.channel, note.on.data1}};
-        if (!has_ended(sounding)) sounding_.push_back(sounding);
+        sounding_.push_back({note.end_ms, {SessionEvent::NoteOff, note.on.channel, note.on.data1}});
     }
+}
+
+/// A key that several notes share goes up with the last of them.
+void Playback::end_notes(f64 at_ms, SessionEvents& due) {
+    const auto has_ended = [&](const Sounding& note) { return note.end_ms <= at_ms + rules::same_time_ms; };
+    const auto is_needed = [&](const SessionEvent& off) {
+        return std::ranges::any_of(sounding_,
+                                   [&](const Sounding& note) { return note.off == off && !has_ended(note); });
+    };
+    for (const Sounding& note : sounding_)
+        if (has_ended(note) && !is_needed(note.off)) due.push_back(note.off);
+    std::erase_if(sounding_, has_ended);
+}
+
+void Playback::click(const std::vector<Click>& clicks, u64& next, f64 at_ms, bool audible,
+                     SessionEvents& due) {
+    for (; next < clicks.size() && clicks[next].time_ms <= at_ms; ++next)
+        if (audible && clicks[next].time_ms >= at_ms - rules::same_time_ms)
+            due.push_back({SessionEvent::Click, clicks[next].accent});
 }
 
 void Playback::jump(f64 to_ms) {
     sounding_.clear();
+    position_ms_ = to_ms;
     const f64 from_ms = to_ms - rules::same_time_ms;
     next_note_ = index_from(notes_, from_ms, &Note::start_ms);
     next_control_ = index_from(controls_, from_ms, &Control::time_ms);

@@ -13,12 +13,14 @@ class Playback {
 public:
     Playback(const SongScore& score, HandFilter hands);
 
-    f64 end_ms() const { return end_ms_; } // of the last note
+    f64 end_ms() const { return end_ms_; }           // of the last note
+    f64 position_ms() const { return position_ms_; } // everything up to here has sounded
     bool is_sounding() const { return !sounding_.empty(); }
 
-    /// Appends what falls due up to `to_ms`. A leap passes over the time between: what would begin and end
-    /// within it stays silent.
-    void play(f64 from_ms, f64 to_ms, bool leaping, const SessionConfig& config, SessionEvents& due);
+    /// Appends what falls due up to `to_ms`, instant by instant.
+    void play(f64 to_ms, const SessionConfig& config, SessionEvents& due);
+    /// Passes over the time up to `to_ms`. Only what lasts longer, or begins just there, is heard.
+    void leap(f64 to_ms, const SessionConfig& config, SessionEvents& due);
     /// Goes on from another place. What sounded is forgotten, not ended.
     void jump(f64 to_ms);
     void set_count_in(const SongScore& score, u8 bars, f64 start_ms); // ends at `start_ms`
@@ -48,7 +50,10 @@ private:
     };
 
     static std::vector<Click> beats(const SongScore& score);
-    static void click(const std::vector<Click>& clicks, u64& next, f64 from_ms, f64 to_ms, bool audible,
+    f64 next_due_ms() const;
+    void sound(f64 at_ms, const SessionConfig& config, SessionEvents& due);
+    void end_notes(f64 at_ms, SessionEvents& due);
+    static void click(const std::vector<Click>& clicks, u64& next, f64 at_ms, bool audible,
                       SessionEvents& due);
 
     std::vector<Note> notes_;
@@ -61,6 +66,7 @@ private:
     u64 next_control_{};
     u64 next_beat_{};
     u64 next_count_in_click_{};
+    f64 position_ms_{};
     f64 count_in_ms_{};
     f64 end_ms_{};
 };

@@ -48,6 +48,7 @@ bool PracticeSession::settle(f64 budget_ms, SessionEvents& due) {
         if (playhead_ms_ < step->time_ms - rules::same_time_ms) return true;
         waiting_ = !resolve(*step);
         waited_ms_ = waiting_ ? waited_ms_ + budget_ms / config_.tempo_factor : 0;
+        if (waiting_) accompany(playback_.position_ms() + budget_ms, due);
         return !waiting_;
     }
     if (loop || playhead_ms_ < duration_ms_ - rules::same_time_ms) return true;
@@ -57,38 +58,38 @@ bool PracticeSession::settle(f64 budget_ms, SessionEvents& due) {
 
 /// Lets the clock run until the time is used up or something has to be decided. Returns the time used.
 f64 PracticeSession::run(f64 budget_ms, SessionEvents& due) {
+    playback_.leap(playhead_ms_, config_, due); // a player at a free pace may have been faster
     const auto step = awaited_step();
     f64 halt_ms = counting_in() ? origin_ms_ : step ? step->time_ms : duration_ms_;
     if (const LoopRange& loop = config_.loop_range_ms; loop && !counting_in())
         halt_ms = step ? std::min(halt_ms, loop->second) : loop->second;
-    else if (step && config_.free_pace) {
-        // Nobody waits for the beat here, but in a free region the player needs its time.
-        const FreeRegion* region = next_free_region(halt_ms);
-        if (!region || region->start_ms > playhead_ms_) {
-            move_playhead(region ? region->start_ms : halt_ms, true, due);
-            return 0;
-        }
-        halt_ms = std::min(halt_ms, region->end_ms);
+    else if (step && config_.free_pace && !has_free_region_before(halt_ms)) {
+        playhead_ms_ = halt_ms; // nobody waits for the beat here
+        return 0;
     }
     const f64 from_ms = playhead_ms_;
-    move_playhead(std::min(from_ms + budget_ms, halt_ms), false, due);
+    playhead_ms_ = std::min(from_ms + budget_ms, halt_ms);
+    accompany(playhead_ms_, due);
+    if (config_.mode == PracticeMode::Continuous)
+        miss_until(playhead_ms_ - leniency_.missed_after(config_.tempo_factor) -
+                   latency_ms_ * config_.tempo_factor);
     return playhead_ms_ - from_ms;
 }
 
-const FreeRegion* PracticeSession::next_free_region(f64 before_ms) const {
-    const FreeRegion* next = nullptr;
-    for (const FreeRegion& region : free_regions_)
-        if (region.end_ms > playhead_ms_ + rules::same_time_ms && region.start_ms < before_ms &&
-            (!next || region.start_ms < next->start_ms))
-            next = &region;
-    return next;
+/// Free bars take their time, and so does what leads up to them.
+bool PracticeSession::has_free_region_before(f64 time_ms) const {
+    return std::ranges::any_of(free_regions_, [&](const FreeRegion& region) {
+        return region.end_ms > playhead_ms_ + rules::same_time_ms && region.start_ms < time_ms;
+    });
 }
 
-void PracticeSession::move_playhead(f64 to_ms, bool leaping, SessionEvents& due) {
-    playback_.play(playhead_ms_, to_ms, leaping, config_, due);
-    playhead_ms_ = to_ms;
-    if (config_.mode == PracticeMode::Continuous)
-        miss_until(to_ms - leniency_.missed_after(config_.tempo_factor) - latency_ms_ * config_.tempo_factor);
+/// The accompaniment follows the clock in time. At a free pace it is behind a clock that leapt, and what
+/// belongs to a step sounds only when that step is struck.
+void PracticeSession::accompany(f64 to_ms, SessionEvents& due) {
+    to_ms = std::min(to_ms, playhead_ms_);
+    if (const auto step = config_.free_pace ? awaited_step() : std::nullopt)
+        to_ms = std::min(to_ms, step->time_ms - rules::same_time_ms);
+    playback_.play(to_ms, config_, due);
 }
 
 /// Nobody will play the pending notes before this time any more.
@@ -209,7 +210,7 @@ std::optional<PracticeSession::Step> PracticeSession::step_from(u64 index) const
     while (index < end && notes_[index].grade != NoteGrade::Pending) ++index;
     if (index >= end) return {};
     Step step{.first = index, .end = index, .time_ms = notes_[index].time_ms};
-    for (; step.end < end && notes_[step.end].time_ms <= step.time_ms + rules::chord_width_ms; ++step.end)
+    for (; step.end < end && notes_[step.end].step == notes_[index].step; ++step.end)
         if (notes_[step.end].grade == NoteGrade::Pending) step.pitches.set(notes_[step.end].pitch);
     return step;
 }

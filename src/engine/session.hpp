@@ -105,6 +105,8 @@ public:
     const SessionConfig& config() const { return config_; }
     const std::shared_ptr<const SongScore>& score() const { return score_; }
     f64 playhead_ms() const { return playhead_ms_; } // score time, negative during the count-in
+    /// What accompanies the player stands here: behind the playhead when that leapt ahead at a free pace.
+    f64 accompaniment_ms() const { return playback_.position_ms(); }
     f64 duration_ms() const { return duration_ms_; }
     f64 start_position_ms() const { return start_position_ms_; }
     bool paused() const { return paused_; }
@@ -134,6 +136,7 @@ private:
     struct Press {
         f64 time_ms{};    // score time
         f64 elapsed_ms{}; // wall time
+        f64 latency_ms{}; // wall time
         u8 velocity{};
     };
     using Presses = std::map<u8, Press>;
@@ -150,8 +153,8 @@ private:
     bool counting_in() const { return playhead_ms_ < origin_ms_ - rules::same_time_ms; }
     bool settle(f64 budget_ms, SessionEvents& due);
     f64 run(f64 budget_ms, SessionEvents& due);
-    const FreeRegion* next_free_region(f64 before_ms) const;
-    void move_playhead(f64 to_ms, bool leaping, SessionEvents& due);
+    bool has_free_region_before(f64 time_ms) const;
+    void accompany(f64 to_ms, SessionEvents& due);
     void miss_until(f64 time_ms);
     void finish(SessionEvents& due);
     void wrap_loop(SessionEvents& due);
@@ -176,7 +179,7 @@ private:
     bool resolve(const Step& step);
     f64 press_window(const Step& step) const;
     bool may_be_released(const Step& step) const { return leniency_.strummed || step.pitches.count() == 1; }
-    NoteResult* nearest_pending(u8 pitch, f64 time_ms);
+    const NoteResult* pending_near(u8 pitch, f64 time_ms) const;
     bool is_awaited(u8 pitch, f64 until_ms) const;
     bool count_wrong(u8 pitch, f64 time_ms);
     void release_key(u8 pitch);
@@ -187,7 +190,7 @@ private:
 
     // Guitar and bass
     bool is_strum(const Step& step) const { return leniency_.strummed && step.pitches.count() > 1; }
-    bool is_repeated_string(u8 pitch) const;
+    bool rings_along(u8 pitch) const;
     void remember_attempt(const Pitches& pitches);
     std::optional<Step> step_to_strike(f64 before_ms, f64 after_ms) const;
 

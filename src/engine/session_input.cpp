@@ -27,9 +27,9 @@ void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms
     const u8 pitch = event.pitch_midi;
     if (!event.is_note_on || event.velocity == 0) return release_key(pitch);
     held_keys_.set(pitch);
-    Press press{playhead_ms_, elapsed_ms_, event.velocity};
+    Press press{playhead_ms_, elapsed_ms_, believed(latency_ms), event.velocity};
     if (config_.mode == PracticeMode::WaitForNotes) return play_for_step(pitch, press);
-    press.time_ms -= config_.tempo_factor * believed(latency_ms);
+    press.time_ms -= config_.tempo_factor * press.latency_ms;
     play_in_time(pitch, press);
 }
 
@@ -39,8 +39,12 @@ void PracticeSession::take_graded(std::vector<GradedEvent>& graded) {
 }
 
 void PracticeSession::play_in_time(u8 pitch, const Press& press) {
-    if (NoteResult* note = nearest_pending(pitch, press.time_ms)) {
-        hit(*note, press.time_ms - note->time_ms, press, press.time_ms);
+    if (const NoteResult* found = pending_near(pitch, press.time_ms)) {
+        // Hands and voices may share a key. One press plays it for all of them.
+        const u32 step = found->step;
+        for (u64 i = found - notes_.data(), end = notes_end(); i < end && notes_[i].step == step; ++i)
+            if (notes_[i].pitch == pitch && notes_[i].grade == NoteGrade::Pending)
+                hit(notes_[i], press.time_ms - notes_[i].time_ms, press, press.time_ms);
         remember_attempt(Pitches().set(pitch));
     } else if (!keep_for_next_round(pitch, press, rules::match_window_ms)) {
         count_wrong(pitch, press.time_ms);
@@ -49,12 +53,13 @@ void PracticeSession::play_in_time(u8 pitch, const Press& press) {
 
 void PracticeSession::play_for_step(u8 pitch, const Press& press) {
     const auto step = step_from(next_pending_);
-    const bool reached = step && (waiting_ || playhead_ms_ >= step->time_ms - rules::same_time_ms);
-    const bool belongs = reached && step->pitches.test(pitch);
-    if (belongs || (step && is_awaited(pitch, playhead_ms_ + press_window(*step)))) {
+    const f64 window_ms = step ? press_window(*step) : 0;
+    if (step && is_awaited(pitch, playhead_ms_ + window_ms)) {
         held_[pitch] = press;
         if (leniency_.strummed) recent_[pitch] = press;
-        if (belongs && resolve(*step)) {
+        // A step struck whole counts at once, also when the clock has yet to come to it: a short chord may be
+        // over by then, and fast notes of one key would take each other's place.
+        if (step->time_ms <= playhead_ms_ + window_ms && resolve(*step)) {
             waiting_ = false;
             waited_ms_ = 0;
         }
@@ -83,15 +88,10 @@ bool PracticeSession::keep_for_next_round(u8 pitch, Press press, f64 window_ms) 
 }
 
 void PracticeSession::begin_round(const Presses& early) {
-    for (const auto& [pitch, press] : early) {
-        if (config_.mode == PracticeMode::Continuous) {
-            play_in_time(pitch, press);
-            continue;
-        }
-        const auto step = step_from(next_pending_);
-        if (held_keys_.test(pitch)) held_[pitch] = press;
-        if (leniency_.strummed || (step && may_be_released(*step))) recent_[pitch] = press;
-    }
+    for (const auto& [pitch, press] : early)
+        config_.mode == PracticeMode::Continuous ? play_in_time(pitch, press) : play_for_step(pitch, press);
+    for (const auto& [pitch, press] : early)
+        if (!held_keys_.test(pitch)) release_key(pitch);
 }
 
 void PracticeSession::hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms) {
@@ -132,7 +132,9 @@ bool PracticeSession::resolve(const Step& step) {
         NoteResult& note = notes_[i];
         if (note.grade != NoteGrade::Pending) continue;
         const Press press = *press_of(note.pitch);
-        const f64 offset_ms = config_.free_pace ? 0 : waiting_ ? waited_ms_ : press.time_ms - note.time_ms;
+        const f64 offset_ms = config_.free_pace ? 0
+                              : waiting_        ? std::max(waited_ms_ - press.latency_ms, 0.0)
+                                                : press.time_ms - note.time_ms;
         hit(note, offset_ms, press, playhead_ms_);
     }
     const auto is_used = [&](const auto& entry) { return step.pitches.test(entry.first); };
@@ -148,35 +150,39 @@ f64 PracticeSession::press_window(const Step& step) const {
                           : config_.wait_leeway_ms;
 }
 
-NoteResult* PracticeSession::nearest_pending(u8 pitch, f64 time_ms) {
-    NoteResult* nearest = nullptr;
-    f64 least_ms = rules::match_window_ms;
-    for (u64 i = next_pending_, end = notes_end(); i < end && notes_[i].time_ms - time_ms <= least_ms; ++i) {
-        const f64 distance_ms = std::abs(notes_[i].time_ms - time_ms);
-        if (notes_[i].grade != NoteGrade::Pending || notes_[i].pitch != pitch || distance_ms > least_ms)
+/// The first pending note that is close enough, even when a later one is closer: who plays steadily early or
+/// late strikes fast repeated notes in their order. If none is that close, the nearest.
+const NoteResult* PracticeSession::pending_near(u8 pitch, f64 time_ms) const {
+    const auto distance_ms = [&](const NoteResult& note) { return std::abs(note.time_ms - time_ms); };
+    const NoteResult* nearest = nullptr;
+    for (u64 i = next_pending_, end = notes_end();
+         i < end && notes_[i].time_ms <= time_ms + rules::match_window_ms; ++i) {
+        const NoteResult& note = notes_[i];
+        if (note.grade != NoteGrade::Pending || note.pitch != pitch ||
+            distance_ms(note) > rules::match_window_ms)
             continue;
-        if (nearest && distance_ms == least_ms) continue;
-        nearest = &notes_[i];
-        least_ms = distance_ms;
+        if (distance_ms(note) <= rules::good_ms) return &note;
+        if (!nearest || distance_ms(note) < distance_ms(*nearest)) nearest = &note;
     }
     return nearest;
 }
 
 bool PracticeSession::is_awaited(u8 pitch, f64 until_ms) const {
     for (u64 i = next_pending_, end = notes_end(); i < end && notes_[i].time_ms <= until_ms; ++i)
-        if (notes_[i].grade == NoteGrade::Pending && notes_[i].pitch == pitch &&
-            notes_[i].time_ms >= playhead_ms_ - rules::same_time_ms)
-            return true;
+        if (notes_[i].grade == NoteGrade::Pending && notes_[i].pitch == pitch) return true;
     return false;
 }
 
 /// False when there is a reason to forgive the note.
 bool PracticeSession::count_wrong(u8 pitch, f64 time_ms) {
+    const bool waits = config_.mode == PracticeMode::WaitForNotes;
+    if (time_ms < origin_ms_ - (waits ? config_.wait_leeway_ms : rules::match_window_ms))
+        return false; // fingers look for their keys during the count-in
     const auto allows = [&](const FreeRegion& region) {
         return time_ms >= region.start_ms - rules::free_margin_ms &&
                time_ms <= region.end_ms + rules::free_margin_ms;
     };
-    if (std::ranges::any_of(free_regions_, allows) || is_repeated_string(pitch)) return false;
+    if (std::ranges::any_of(free_regions_, allows) || rings_along(pitch)) return false;
     const auto chord = step_to_strike(leniency_.extra_before_ms, leniency_.extra_after_ms);
     if (chord && is_strum(*chord)) return false;
     ++wrong_notes_;
@@ -216,10 +222,12 @@ void PracticeSession::forget_input(f64 from_ms) {
     std::erase_if(input_log_, [&](const PlayedInputEvent& event) { return event.timestamp_ms >= from_ms; });
 }
 
-bool PracticeSession::is_repeated_string(u8 pitch) const {
+/// A string that sounds along with what was just struck: one too many in a strum, or one struck again.
+bool PracticeSession::rings_along(u8 pitch) const {
     if (!attempt_at_ms_ || elapsed_ms_ - *attempt_at_ms_ > leniency_.repeat_ms) return false;
     const auto struck = struck_at_ms_.find(pitch);
-    return struck != struck_at_ms_.end() && elapsed_ms_ - struck->second <= leniency_.repeat_memory_ms;
+    return attempt_.count() > 1 ||
+           (struck != struck_at_ms_.end() && elapsed_ms_ - struck->second <= leniency_.repeat_memory_ms);
 }
 
 void PracticeSession::remember_attempt(const Pitches& pitches) {

@@ -46,20 +46,35 @@ private:
 
 } // namespace
 
+std::vector<Strike> strikes(const std::vector<NoteResult>& notes) {
+    std::vector<Strike> strikes;
+    u64 first = 0; // of the step
+    for (const NoteResult& note : notes) {
+        if (!strikes.empty() && strikes.back().step != note.step) first = strikes.size();
+        const auto same_key =
+            std::ranges::find(strikes.begin() + first, strikes.end(), note.pitch, &Strike::pitch);
+        if (same_key == strikes.end())
+            strikes.push_back({note.time_ms, note.duration_ms, note.pitch, note.velocity, note.step});
+        else
+            same_key->duration_ms = std::max(same_key->duration_ms, note.duration_ms);
+    }
+    return strikes;
+}
+
 void play_through(PracticeSession& session, const PlayerHabits& habits, u64 seed) {
     std::mt19937_64 random(seed);
     std::normal_distribution<f64> lateness(habits.late_ms, std::max(habits.spread_ms, 1e-9));
     std::bernoulli_distribution slips(habits.wrong_share);
     Player player(session);
-    const std::vector<NoteResult> notes = session.note_results();
-    for (auto note = notes.begin(); note != notes.end();) {
-        const f64 time_ms = note->time_ms;
+    const std::vector<Strike> keys = strikes(session.note_results());
+    for (auto key = keys.begin(); key != keys.end();) {
+        const f64 time_ms = key->time_ms;
         const f64 press_ms = time_ms + lateness(random);
         player.release_until(std::min(time_ms, press_ms));
         player.wait_until(press_ms);
-        if (slips(random)) player.press(note->pitch + 1, note->velocity, press_ms + rules::short_press_ms);
-        for (; note != notes.end() && note->time_ms <= time_ms + rules::chord_width_ms; ++note)
-            player.press(note->pitch, note->velocity, press_ms + 0.9 * note->duration_ms);
+        if (slips(random)) player.press(key->pitch + 1, key->velocity, press_ms + rules::short_press_ms);
+        for (const u32 step = key->step; key != keys.end() && key->step == step; ++key)
+            player.press(key->pitch, key->velocity, press_ms + 0.9 * key->duration_ms);
     }
     player.release_until(session.duration_ms());
     player.wait_until(session.duration_ms() + 1);

@@ -5,6 +5,19 @@
 
 namespace zorv {
 
+/// A key that goes down.
+struct Strike {
+    f64 time_ms{};
+    f64 duration_ms{};
+    u8 pitch{};
+    u8 velocity{};
+    u32 step{}; // as in NoteResult
+};
+
+/// What the fingers do for these notes. A key that hands or voices share within a step is struck once, and
+/// held for the longest of them.
+std::vector<Strike> strikes(const std::vector<NoteResult>& notes);
+
 struct PlayerHabits {
     f64 late_ms = 0;     // on average
     f64 spread_ms = 0;   // standard deviation

@@ -1,3 +1,4 @@
+#include "engine/accompaniment.hpp"
 #include "engine/pieces.hpp"
 #include "engine/session.hpp"
 #include "engine/simulated_player.hpp"
@@ -109,15 +110,29 @@ TEST(PracticeSession, MissesWhatIsNotPlayedInTime) {
     }
 }
 
-TEST(PracticeSession, GivesARepeatedNoteToTheNearestOfItsPitch) {
+TEST(PracticeSession, GivesAPressToTheFirstNoteCloseEnough) {
+    for (const auto& [played_ms, first, second] :
+         {std::tuple{1090.0, Good, Pending}, {1120.0, Pending, Perfect}, {1010.0, Perfect, Pending}}) {
+        Practice practice(test::piece({{1000, 60}, {1150, 60}}), running);
+        EXPECT_THAT(practice.until(played_ms).strike(60).grades(), ElementsAre(first, second)) << played_ms;
+    }
     Practice practice(test::piece({{1000, 60}, {1150, 60}}), running);
-    practice.until(1090).strike(60);
-    EXPECT_THAT(practice.grades(), ElementsAre(Pending, Good));
-    practice.until(1100).strike(60).until(1110).strike(60); // the third has no note left
+    practice.until(1090).strike(60).until(1100).strike(60).until(1110).strike(
+        60); // the third has no note left
     EXPECT_THAT(practice.grades(), ElementsAre(Good, Good));
     EXPECT_EQ(practice.wrong_notes(), 1u);
     EXPECT_EQ(practice.combo(), 0u);
     EXPECT_EQ(practice.best_combo(), 2u);
+}
+
+TEST(PracticeSession, GradesEveryNoteOfAKeyThatHandsShare) {
+    for (const PracticeMode mode : {PracticeMode::Continuous, PracticeMode::WaitForNotes}) {
+        Practice practice(test::piece({{1000, 60}, {1000, 60, 900, Hand::Left}, {1000, 48}, {1200, 60}}),
+                          with(mode));
+        practice.until(1000).press(60).press(48);
+        EXPECT_THAT(practice.grades(), ElementsAre(Perfect, Perfect, Perfect, Pending));
+        EXPECT_EQ(practice.combo(), 3u);
+    }
 }
 
 TEST(PracticeSession, AsksOnlyForTheChosenHand) {
@@ -186,9 +201,12 @@ TEST(PracticeSession, MeasuresTheWaitInWallTime) {
     practice.until(1000);
     SessionEvents events;
     for (int i = 0; i < 10; ++i) practice.advance(10, events);
+    Practice heard_late = practice, heard_very_late = practice;
     practice.press(60);
     EXPECT_DOUBLE_EQ(*practice.note_results()[0].offset_ms, 100);
     EXPECT_THAT(practice.grades(), ElementsAre(Good));
+    EXPECT_DOUBLE_EQ(*heard_late.press(60, 70).note_results()[0].offset_ms, 30);
+    EXPECT_DOUBLE_EQ(*heard_very_late.press(60, 120).note_results()[0].offset_ms, 0);
 }
 
 // A learner repeats bar 2 of 4. Nothing outside it may hold the clock, take a note or count as missed.
@@ -287,31 +305,84 @@ TEST(PracticeSession, CountsInBeforeItsStart) {
     EXPECT_EQ(later.until(5000).playhead_ms(), 5000);
     later.heard.clear();
     later.until(9000);
-    EXPECT_THAT(later.heard, ElementsAre(beat, accent, beat, beat, beat, accent)); // and the bar itself
+    EXPECT_THAT(later.heard, ElementsAre(beat, accent, beat, beat, beat));
     EXPECT_TRUE(later.waiting());
+    later.heard.clear();
+    later.press(60).until(8100);
+    EXPECT_THAT(later.heard, ElementsAre(accent)) << "the bar begins when it is struck";
 }
 
-TEST(PracticeSession, AtAFreePaceLeapsFromStepToStepButNotOverFreeBars) {
+TEST(PracticeSession, CountsTheMissingBeatsBeforeAnUpbeat) {
+    SongScore score = test::piece({{0, 60}, {750, 62}, {2750, 64}});
+    score.tempo_map = make_tempo_map(500, {}, {{0, 4, 4}, {750, 4, 4}}, {}); // a beat and a half
+    score.measures = score.tempo_map.measures(3000);
+    Practice practice(score, {});
+    EXPECT_EQ(practice.playhead_ms(), -3250);
+    const auto clicks_until = [&](f64 time_ms) {
+        practice.heard.clear();
+        practice.until(time_ms);
+        std::string clicks;
+        for (const SessionEvent& event : practice.heard)
+            if (event.kind == Kind::Click) clicks += event.channel ? '1' : '.';
+        return clicks;
+    };
+    EXPECT_EQ(clicks_until(0), "1...1..");
+    EXPECT_EQ(clicks_until(749), ".") << "the fourth beat, in the middle of the upbeat";
+    EXPECT_EQ(clicks_until(2749), "1...");
+}
+
+TEST(PracticeSession, LetsFingersLookForTheirKeysDuringTheCountIn) {
+    for (const auto& [mode, last_ms] :
+         {std::pair{PracticeMode::Continuous, -180.0}, {PracticeMode::WaitForNotes, -300.0}}) {
+        Practice practice(test::piece({{0, 60}}), with(mode, {}));
+        practice.until(-1500).strike(60).until(last_ms - 1).strike(60).strike(61);
+        EXPECT_EQ(practice.wrong_notes(), 0u);
+        practice.until(last_ms + 1).strike(61);
+        EXPECT_EQ(practice.wrong_notes(), 1u);
+    }
+}
+
+TEST(PracticeSession, AtAFreePaceTheBandFollowsThePlayer) {
     SessionConfig config = waiting;
     config.free_pace = true;
     const Hand band = Hand::Accompaniment;
-    Practice practice(
-        test::piece({{0, 60}, {500, 40, 100, band}, {900, 43, 400, band}, {1000, 62}, {6000, 64}}), config);
+    Practice practice(test::piece({{0, 60},
+                                   {0, 36, 400, band},
+                                   {500, 38, 100, band},
+                                   {800, 40, 100, band},
+                                   {1000, 62},
+                                   {1000, 43, 900, band},
+                                   {2000, 64}}),
+                      config);
+    const auto heard_after = [&](f64 wait_ms) {
+        practice.heard.clear();
+        practice.advance(wait_ms, practice.heard);
+        return practice.heard;
+    };
+    const auto on = [](u8 pitch) { return SessionEvent{Kind::NoteOn, 0, pitch, 80}; };
+    const auto off = [](u8 pitch) { return SessionEvent{Kind::NoteOff, 0, pitch}; };
+    EXPECT_THAT(heard_after(5000), ElementsAre(SessionEvent{Kind::Program}));
+    practice.strike(60);
+    EXPECT_THAT(heard_after(2), ElementsAre(on(36)));
+    EXPECT_EQ(practice.playhead_ms(), 1000) << "the next step shows at once";
+    EXPECT_THAT(heard_after(550), ElementsAre(off(36), on(38))) << "what lies between comes in time";
+    practice.strike(62);
+    EXPECT_THAT(heard_after(2), ElementsAre(off(38), on(43))) << "or is left out";
+    EXPECT_THAT(heard_after(5000), ElementsAre(off(43)));
+    practice.strike(64);
+    EXPECT_THAT(practice.grades(), Each(Perfect));
+}
+
+TEST(PracticeSession, FreeBarsTakeTheirTimeAtAnyPace) {
+    SessionConfig config = waiting;
+    config.free_pace = true;
+    Practice practice(test::piece({{0, 60}, {6000, 64}}), config);
     practice.set_free_regions({{2000, 4000}});
     practice.until(0.1).press(60);
-    practice.heard.clear();
-    practice.until(0.2);
-    EXPECT_EQ(practice.playhead_ms(), 1000);
-    EXPECT_THAT(practice.heard, ElementsAre(SessionEvent{Kind::NoteOn, 0, 43, 80})) << "the other is over";
-
-    practice.press(62).until(1000.1);
-    EXPECT_EQ(practice.playhead_ms(), 2000.1) << "the free bars take their time";
-    practice.until(3000).press(90);
+    EXPECT_EQ(practice.until(3000).playhead_ms(), 3000);
+    practice.press(90);
     EXPECT_EQ(practice.wrong_notes(), 0u);
-    EXPECT_EQ(practice.until(3999).playhead_ms(), 3999);
-    EXPECT_EQ(practice.until(4001).playhead_ms(), 6000);
-    practice.press(64);
-    EXPECT_THAT(practice.grades(), Each(Perfect));
+    EXPECT_EQ(practice.until(4000).until(4001).playhead_ms(), 6000);
 }
 
 TEST(PracticeSession, ForgivesWhatAStrumBringsWithIt) {
@@ -369,15 +440,70 @@ TEST(PracticeSession, PlaysEverythingToAListener) {
     practice.until(700).press(99);
     practice.seek(800, practice.heard);
     const SessionEvent piano{Kind::Program}, guitar{Kind::Program, 0, 24};
-    EXPECT_THAT(practice.heard,
-                ElementsAre(piano, guitar, SessionEvent{Kind::Controller, 0, 64, 127},
-                            SessionEvent{Kind::NoteOn, 0, 60, 80}, SessionEvent{Kind::NoteOff, 0, 60},
-                            SessionEvent{Kind::NoteOn, 0, 43, 80}, SessionEvent{Kind::NoteOff, 0, 43},
-                            SessionEvent{Kind::AllNotesOff}, guitar));
+    EXPECT_THAT(
+        practice.heard,
+        ElementsAre(piano, SessionEvent{Kind::NoteOn, 0, 60, 80}, SessionEvent{Kind::NoteOn, 0, 43, 80},
+                    SessionEvent{Kind::NoteOff, 0, 60}, SessionEvent{Kind::NoteOff, 0, 43}, guitar,
+                    SessionEvent{Kind::Controller, 0, 64, 127}, SessionEvent{Kind::AllNotesOff}, guitar));
     practice.until(9000);
     EXPECT_TRUE(practice.finished());
     EXPECT_EQ(practice.wrong_notes(), 0u);
     EXPECT_THAT(practice.summary().weak_measures, IsEmpty()) << "listening is no weakness";
+}
+
+// An imported song has bass and flute on the piano's channels 0 and 1. The voice of the bass changes on its
+// way.
+TEST(Accompaniment, LeavesThePlayersChannelsWithVoiceAndPedal) {
+    const Hand band = Hand::Accompaniment;
+    SongScore song = test::piece({{0, 72},
+                                  {0, 48, 200, Hand::Left, 1},
+                                  {10, 36, 200, band},
+                                  {20, 79, 200, band, 1},
+                                  {30, 55, 200, band, 2},
+                                  {40, 40, 200, band, percussion_channel}});
+    song.tracks = {{.index = 0, .program = 0}, {.index = 1, .program = 33}, {.index = 2, .program = 73}};
+    song.notes[2].track_idx = 1;
+    song.notes[3].track_idx = 2;
+    song.controls = {SustainPedal{0, 0, 0, 127, true}, ProgramChange{5, 5, 0, 4}};
+    const auto score = std::make_shared<const SongScore>(song);
+    const auto moved = with_own_channels(score, 0);
+    std::vector<int> channels;
+    for (const NoteEvent& note : moved->notes) channels.push_back(note.channel);
+    EXPECT_THAT(channels, ElementsAre(0, 1, 3, 4, 2, percussion_channel));
+    EXPECT_THAT(moved->controls, ElementsAre(ControlEvent(ProgramChange{0, 0, 3, 33}),
+                                             ControlEvent(ProgramChange{0, 0, 4, 73}),
+                                             ControlEvent(SustainPedal{0, 0, 3, 127, true}), song.controls[0],
+                                             song.controls[1]));
+    EXPECT_EQ(with_own_channels(moved, 0), moved) << "nothing is in the way";
+
+    // Where the player has no notes, but is heard: all that was there goes.
+    for (NoteEvent& note : song.notes) note.hand = note.channel == 0 ? band : note.hand;
+    for (TrackInfo& track : song.tracks) track.program = 33;
+    EXPECT_THAT(with_own_channels(std::make_shared<const SongScore>(song), 0)->controls,
+                testing::Contains(ControlEvent(ProgramChange{5, 5, 3, 4})));
+}
+
+// Both fall on the bar line: the old harmony has to end with the pedal up, the new one to be held by it.
+TEST(PracticeSession, ChangesThePedalBetweenTwoHarmonies) {
+    SongScore score = test::piece({{0, 60, 1000}, {1000, 62, 1000}});
+    score.controls = {SustainPedal{1000, 1000, 0, 0, false}, SustainPedal{1000, 1000, 0, 127, true}};
+    Practice practice(score, with(PracticeMode::DemoListen));
+    practice.until(900).heard.clear();
+    practice.until(1100);
+    EXPECT_THAT(practice.heard,
+                ElementsAre(SessionEvent{Kind::NoteOff, 0, 60}, SessionEvent{Kind::Controller, 0, 64, 0},
+                            SessionEvent{Kind::Controller, 0, 64, 127},
+                            SessionEvent{Kind::NoteOn, 0, 62, 80}));
+}
+
+TEST(PracticeSession, HoldsALongNoteUnderAShortOneOfTheSameKey) {
+    Practice practice(test::piece({{0, 60, 1000}, {200, 60, 100}, {1000, 60, 100}}),
+                      with(PracticeMode::DemoListen));
+    practice.until(999);
+    EXPECT_EQ(practice.count(Kind::NoteOff), 0u);
+    practice.until(1050);
+    EXPECT_EQ(practice.count(Kind::NoteOff), 1u);
+    EXPECT_EQ(practice.heard.back().kind, Kind::NoteOn);
 }
 
 TEST(PracticeSession, BringsSettingsIntoTheirRange) {
@@ -525,6 +651,33 @@ TEST(PracticeSession, GradesAHumanFairly) {
             EXPECT_GE(sum_pct / 1000, least_pct);
             EXPECT_LE(sum_pct / 1000, most_pct);
         }
+    }
+}
+
+// Two hands that share and repeat few keys, fast and short: as real music does here and there.
+TEST(PracticeSession, TakesNoNoteFromASteadyPlayer) {
+    for (u64 seed = 0; seed < 200; ++seed) {
+        std::mt19937_64 random(seed);
+        const auto pick = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
+        std::vector<test::Note> notes;
+        for (f64 time_ms = 0; notes.size() < 100; time_ms += pick(2, 8) * 30)
+            for (int i = pick(1, 5); i > 0; --i)
+                notes.push_back(
+                    {time_ms, pick(60, 64), pick(1, 20) * 30.0, i % 2 ? Hand::Left : Hand::Right});
+        const SongScore score = test::piece(notes, static_cast<InstrumentKind>(seed % 3));
+        for (const f64 late_ms : {0, -80, 80})
+            for (const bool waits : {false, true})
+                for (const bool free_pace : {false, true}) {
+                    SessionConfig config = waits ? waiting : running;
+                    config.free_pace = free_pace;
+                    PracticeSession session(score, config);
+                    play_through(session, {.late_ms = late_ms}, seed);
+                    ASSERT_TRUE(session.finished());
+                    const SessionSummary summary = session.summary();
+                    ASSERT_EQ(summary.notes_missed + summary.notes_wrong, 0u)
+                        << "piece " << seed << " at " << late_ms << (waits ? " waiting" : "");
+                    ASSERT_TRUE(late_ms != 0 || summary.accuracy_pct == 100) << "piece " << seed;
+                }
     }
 }
 
