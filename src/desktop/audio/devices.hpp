@@ -14,6 +14,7 @@ namespace zorv {
 
 constexpr u32 output_rate = 48000; // of every stream and every synthesiser
 constexpr int output_frames = 256; // what a stream asks for at a time: 5 ms
+constexpr int input_frames = 256;  // what it hands over
 
 struct AudioDeviceDto {
     std::string name;
@@ -23,18 +24,26 @@ struct AudioDeviceDto {
 };
 JSON_RECORD(AudioDeviceDto, KEY(name), KEY(is_default), KEY(sample_rate), KEY(channels))
 
-/// Plays until it is destroyed. After that its `fill` is not called any more.
-class OutputStream {
+/// Plays or records until it is destroyed. After that its callback is not called any more.
+class AudioStream {
 public:
-    virtual ~OutputStream() = default;
-    /// The device is gone, although the stream may go on asking for sound.
+    virtual ~AudioStream() = default;
+    /// The device is gone, although the stream may go on as if it were there.
     virtual bool is_lost() const = 0;
+};
+
+/// Why an input can't be heard.
+struct InputError {
+    bool is_missing{}; // no device has this name
+    std::string text;
 };
 
 class AudioDevices {
 public:
     /// Writes the next frames, left and right in turn. Called by the device's own thread.
     using Fill = std::function<void(f32* stereo, int frames)>;
+    /// Gets what was recorded: frames of `channels` samples each. Called by the device's own thread.
+    using Take = std::function<void(const f32* samples, int frames, int channels)>;
 
     virtual ~AudioDevices() = default;
 
@@ -43,8 +52,12 @@ public:
     virtual std::vector<AudioDeviceDto> outputs() = 0;
 
     /// Without a name, and when there is no device of that name: the system's default. Fails with the reason.
-    virtual Result<std::unique_ptr<OutputStream>, std::string>
+    virtual Result<std::unique_ptr<AudioStream>, std::string>
     open_output(const std::optional<std::string>& name, Fill fill) = 0;
+
+    /// Only the device of exactly this name, with all channels that it has.
+    virtual Result<std::unique_ptr<AudioStream>, InputError> open_input(const std::string& name,
+                                                                        Take take) = 0;
 };
 
 std::shared_ptr<AudioDevices> system_audio_devices();

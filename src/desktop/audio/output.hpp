@@ -64,7 +64,7 @@ private:
     const std::shared_ptr<AudioShared> shared_;
     const std::shared_ptr<AudioDevices> devices_;
     const std::chrono::milliseconds check_interval_;
-    std::unique_ptr<OutputStream> stream_;
+    std::unique_ptr<AudioStream> stream_;
     u64 last_frames_ = 0;
     Clock::time_point last_progress_;
     Clock::time_point next_check_ = Clock::now() + check_interval_;

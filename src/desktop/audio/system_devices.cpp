@@ -20,9 +20,12 @@ enum Direction { output, input };
 /// ALSA would write to the console.
 void ignore(const char*, int, const char*, int, const char*, ...) {}
 
-class Stream : public OutputStream {
+class Stream : public AudioStream {
 public:
-    explicit Stream(AudioDevices::Fill fill) : fill_(std::move(fill)) {}
+    using Callback = std::function<void(f32* samples, int frames)>;
+
+    Stream(Direction direction, int channels, Callback callback)
+        : direction_(direction), channels_(channels), callback_(std::move(callback)) {}
     ~Stream() override {
         if (id_) SDL_CloseAudioDevice(id_); // waits for the last call
     }
@@ -31,13 +34,14 @@ public:
         SDL_AudioSpec wish{};
         wish.freq = output_rate;
         wish.format = AUDIO_F32SYS;
-        wish.channels = 2;
-        wish.samples = output_frames;
+        wish.channels = static_cast<Uint8>(channels_);
+        wish.samples = direction_ == output ? output_frames : input_frames;
         wish.userdata = this;
-        wish.callback = [](void* self, Uint8* bytes, int size) {
-            static_cast<Stream*>(self)->fill_(reinterpret_cast<f32*>(bytes), size / int{2 * sizeof(f32)});
+        wish.callback = [](void* user, Uint8* bytes, int size) {
+            Stream& self = *static_cast<Stream*>(user);
+            self.callback_(reinterpret_cast<f32*>(bytes), size / (self.channels_ * int{sizeof(f32)}));
         };
-        id_ = SDL_OpenAudioDevice(name, output, &wish, nullptr, 0);
+        id_ = SDL_OpenAudioDevice(name, direction_, &wish, nullptr, 0);
         if (id_) SDL_PauseAudioDevice(id_, 0);
         return id_ != 0;
     }
@@ -45,7 +49,9 @@ public:
     bool is_lost() const override { return SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED; }
 
 private:
-    const AudioDevices::Fill fill_;
+    const Direction direction_;
+    const int channels_;
+    const Callback callback_;
     SDL_AudioDeviceID id_ = 0;
 };
 
@@ -58,16 +64,39 @@ public:
     std::vector<AudioDeviceDto> inputs() override { return list(input); }
     std::vector<AudioDeviceDto> outputs() override { return list(output); }
 
-    Result<std::unique_ptr<OutputStream>, std::string> open_output(const std::optional<std::string>& name,
-                                                                   Fill fill) override {
+    Result<std::unique_ptr<AudioStream>, std::string> open_output(const std::optional<std::string>& name,
+                                                                  Fill fill) override {
         const auto inside = enter();
-        auto stream = std::make_unique<Stream>(std::move(fill));
+        auto stream = std::make_unique<Stream>(output, 2, std::move(fill));
         if ((name && stream->open(name->c_str())) || stream->open(nullptr)) return stream;
         is_started_ = false;
         return fail<std::string>(SDL_GetError());
     }
 
+    Result<std::unique_ptr<AudioStream>, InputError> open_input(const std::string& name, Take take) override {
+        const auto inside = enter();
+        // Some drivers take any text for a device.
+        const auto index = find(input, name);
+        if (!index) return fail(InputError{true, "Audio input device not found: " + name});
+        // Asked for fewer channels than there are, SDL mixes them: half a guitar's level, or nothing.
+        SDL_AudioSpec spec{};
+        const bool known = SDL_GetAudioDeviceSpec(*index, input, &spec) == 0 && spec.channels > 0;
+        const int channels = known ? spec.channels : 1;
+        auto stream = std::make_unique<Stream>(input, channels,
+                                               [take = std::move(take), channels](f32* samples, int frames) {
+                                                   take(samples, frames, channels);
+                                               });
+        if (stream->open(name.c_str())) return stream;
+        return fail(InputError{false, SDL_GetError()});
+    }
+
 private:
+    static std::optional<int> find(Direction direction, const std::string& name) {
+        for (int i = 0; i < SDL_GetNumAudioDevices(direction); ++i)
+            if (const char* known = SDL_GetAudioDeviceName(i, direction); known && known == name) return i;
+        return {};
+    }
+
     /// What SDL keeps for each thread would stay behind when a thread that is not its own ends.
     struct Inside {
         std::shared_lock<std::shared_mutex> lock;
