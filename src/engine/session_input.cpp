@@ -178,11 +178,20 @@ bool PracticeSession::count_wrong(u8 pitch, f64 time_ms) {
     const bool waits = config_.mode == PracticeMode::WaitForNotes;
     if (time_ms < origin_ms_ - (waits ? config_.wait_leeway_ms : rules::match_window_ms))
         return false; // fingers look for their keys during the count-in
+    // The last notes of a loop may be struck late, or heard late, when it has wrapped.
+    const auto ends_last_round = [&](const std::pair<f64, f64>& loop) {
+        if (playhead_ms_ < loop.first) return false;
+        const f64 unwrapped_ms = time_ms + loop.second - loop.first;
+        const auto last = notes_.begin() + index_at(unwrapped_ms - rules::match_window_ms);
+        return std::any_of(last, std::max(last, notes_.begin() + notes_end()),
+                           [&](const NoteResult& note) { return note.pitch == pitch; });
+    };
     const auto allows = [&](const FreeRegion& region) {
         return time_ms >= region.start_ms - rules::free_margin_ms &&
                time_ms <= region.end_ms + rules::free_margin_ms;
     };
     if (std::ranges::any_of(free_regions_, allows) || rings_along(pitch)) return false;
+    if (config_.loop_range_ms && ends_last_round(*config_.loop_range_ms)) return false;
     const auto chord = step_to_strike(leniency_.extra_before_ms, leniency_.extra_after_ms);
     if (chord && is_strum(*chord)) return false;
     ++wrong_notes_;

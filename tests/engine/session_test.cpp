@@ -251,6 +251,17 @@ TEST(PracticeSession, TakesALoopsFirstNoteStruckBeforeItWraps) {
     }
 }
 
+TEST(PracticeSession, ForgivesALoopsLastNoteHeardAfterItWrapped) {
+    Practice practice(test::piece({{2000, 64}, {3950, 65}}), looping(2000, 4000));
+    practice.until(2000).strike(64).until(4000).until(2030).strike(65);
+    EXPECT_EQ(practice.wrong_notes(), 0u);
+    practice.until(2200).strike(65);
+    EXPECT_EQ(practice.wrong_notes(), 1u);
+    practice.seek(1000, practice.heard); // where there was no round yet
+    practice.strike(65);
+    EXPECT_EQ(practice.wrong_notes(), 2u);
+}
+
 TEST(PracticeSession, PlaysOnlyFromWhereThePlayerWent) {
     const SongScore score = test::piece({{0, 60}, {1000, 62}, {2000, 64}, {3000, 65}});
     Practice player(score, running);
