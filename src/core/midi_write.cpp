@@ -13,9 +13,9 @@ namespace {
 
 constexpr u64 longest_number = 0x0FFF'FFFF;
 
-/// What comes first at one tick. A note that ends where another begins is released before, one without
-/// length after it was struck.
-enum class Rank : u8 { Name, Time, Program, Sustain, NoteOff, NoteOn, EmptyNoteOff };
+/// What comes first at one tick. A note that ends there is released before the pedal is pressed anew, which
+/// would hold it, and before another begins; one without length after it was struck.
+enum class Rank : u8 { Name, Time, NoteOff, Program, Sustain, NoteOn, EmptyNoteOff };
 
 struct Event {
     u64 tick;
