@@ -83,6 +83,7 @@ public:
         for (const auto& set : lesson_.sets)
             for (const Section& section : set) check_section(section);
         check_keys();
+        if (lesson_.capo > 0) check_capo();
         for (auto& [text, found] : found_) {
             if (found.times > 1) found.fault.text += fmt::format(" ({} times)", found.times);
             faults_.push_back(std::move(found.fault));
@@ -253,6 +254,28 @@ private:
                 });
             };
             if (played(true) && played(false)) needs(Skill::Accidentals, lesson_.line, "");
+        }
+    }
+
+    /// With a capo one tends to write the shape in place of the chord that sounds.
+    void check_capo() {
+        for (std::size_t i = 0; i < scores_.size(); ++i) {
+            const auto& chords = design_.variants[i].backing.chords;
+            for (std::size_t c = 0; c < chords.size(); ++c) {
+                const u64 end = c + 1 < chords.size() ? chords[c + 1].tick : ~u64{0};
+                const ChordSymbol chord = *parse_chord(chords[c].symbol);
+                bool fits = false, fits_as_shape = false;
+                for (const NoteEvent& note : scores_[i].notes) {
+                    if (!is_played(note) || note.start_tick < chords[c].tick || note.start_tick >= end)
+                        continue;
+                    fits |= chord.has_tone(note.pitch_midi);
+                    fits_as_shape |= chord.has_tone(note.pitch_midi - lesson_.capo);
+                }
+                if (fits_as_shape && !fits)
+                    add_once("capo", lesson_.line,
+                             fmt::format("no note fits the chord {}: with this capo its shape sounds as {}",
+                                         chord.text, transposed(chord, lesson_.capo).text));
+            }
         }
     }
 

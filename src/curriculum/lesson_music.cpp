@@ -16,26 +16,34 @@ Section* find_section(std::vector<Section>& sections, std::string_view name) {
     return found == sections.end() ? nullptr : &*found;
 }
 
-/// Moves every written note and chord; fingers don't fit any more.
-Parsed<> transpose(Section& section, i32 semitones) {
-    const auto moved = [&](u8 value, i64 highest) -> std::optional<u8> {
-        const i64 sum = i64{value} + semitones;
-        return sum < 0 || sum > highest ? std::nullopt : std::optional(static_cast<u8>(sum));
-    };
-    for (auto& [voice, bars] : section.voices)
+Parsed<> move_pitch(Pitch& pitch, std::string_view voice, i64 semitones) {
+    const i64 fret = pitch.fret.value_or(0) + semitones, midi = pitch.midi + semitones;
+    if (pitch.fret) {
+        if (fret < 0) return refuse("{}: transposing by {} goes below fret 0", voice, semitones);
+        if (fret > last_fret)
+            return refuse("{}: transposing by {} goes above fret {}", voice, semitones, last_fret);
+        pitch.fret = static_cast<u8>(fret);
+    }
+    if (midi < 0 || midi > 127) return refuse("transposed out of range");
+    pitch.midi = static_cast<u8>(midi);
+    return {};
+}
+
+/// Moves every written note and chord. Where the hand position does not name all notes of a voice, the hand
+/// moves along and keeps its fingers.
+Parsed<> transpose(const PlayingState& playing, Section& section, i32 semitones) {
+    for (auto& [voice, bars] : section.voices) {
+        std::vector<Pitch*> pitches;
         for (Bar& bar : bars)
             for (Item& item : bar.items)
-                for (Pitch& pitch : item.pitches) {
-                    if (pitch.fret) {
-                        pitch.fret = moved(*pitch.fret, 255);
-                        if (!pitch.fret)
-                            return refuse("{}: transposing by {} goes below fret 0", voice, semitones);
-                    }
-                    const auto midi = moved(pitch.midi, 127);
-                    if (!midi) return refuse("transposed out of range");
-                    pitch.midi = *midi;
-                    pitch.finger.reset();
-                }
+                for (Pitch& pitch : item.pitches) pitches.push_back(&pitch);
+        for (Pitch* pitch : pitches) TRY(move_pitch(*pitch, voice, semitones));
+        const bool all_named = std::ranges::all_of(pitches, [&](const Pitch* pitch) {
+            return pitch->fret == 0 || usual_finger(playing, voice, *pitch);
+        });
+        for (Pitch* pitch : pitches)
+            if (all_named || pitch->fret == 0) pitch->finger = usual_finger(playing, voice, *pitch);
+    }
     for (ChordBar& bar : section.chords)
         for (ChordAt& at : bar) at.chord = transposed(at.chord, semitones);
     return {};
@@ -118,8 +126,8 @@ Parsed<> read_option(std::string_view option, InstrumentKind instrument, Section
 }
 
 /// `[A] 8 dens=2` or `[A'] = A +2 dens=3`, the opening bracket taken off.
-Parsed<Section> read_head(std::string_view head, std::size_t line, InstrumentKind instrument,
-                          std::vector<Section>& sections) {
+Parsed<Section> read_head(std::string_view head, std::size_t line, const PlayingState& playing,
+                          LessonSrc& lesson) {
     const auto parts = split_once(head, ']');
     if (!parts) return refuse("missing ']'");
     const auto options = words(parts->after);
@@ -128,7 +136,7 @@ Parsed<Section> read_head(std::string_view head, std::size_t line, InstrumentKin
     Section section;
     if (option != options.end() && *option == "=") {
         const std::string_view source = ++option == options.end() ? std::string_view{} : *option++;
-        const Section* copied = find_section(sections, source);
+        const Section* copied = find_section(lesson.sets.back(), source);
         if (!copied) return refuse("section [{}] is not defined above", source);
         section = *copied;
         section.prompts.clear();
@@ -136,7 +144,7 @@ Parsed<Section> read_head(std::string_view head, std::size_t line, InstrumentKin
         if (option != options.end() && (option->starts_with('+') || option->starts_with('-'))) {
             const auto semitones = read_number<i32>(*option++);
             if (!semitones) return refuse("bad transposition");
-            TRY(transpose(section, *semitones));
+            TRY(transpose(playing, section, *semitones));
         }
     } else {
         const auto bars = option == options.end() ? std::nullopt : read_number<std::size_t>(*option++);
@@ -145,7 +153,13 @@ Parsed<Section> read_head(std::string_view head, std::size_t line, InstrumentKin
     }
     section.name = parts->before;
     section.line = line;
-    for (; option != options.end(); ++option) TRY(read_option(*option, instrument, section));
+    const auto length = [&] { return bar_ticks(section.metre.value_or(lesson.metre)); };
+    const u64 copied_length = length();
+    for (; option != options.end(); ++option) TRY(read_option(*option, playing.instrument, section));
+    if (length() != copied_length) { // the copied bars don't fit: all of them have to be written anew
+        for (auto& [voice, bars] : section.voices) bars.clear();
+        section.chords.clear();
+    }
     return section;
 }
 
@@ -164,7 +178,10 @@ Parsed<Section*> place_section(Section section, LessonSrc& lesson) {
 
 Parsed<> check_section(const Section& section) {
     for (const auto& [voice, bars] : section.voices)
-        if (bars.size() != section.bars)
+        if (bars.empty())
+            return refuse("section [{}] {} has no bars (a copy in another metre needs new ones)",
+                          section.name, voice);
+        else if (bars.size() != section.bars)
             return refuse("section [{}] {} has {} bars, the section has {}", section.name, voice, bars.size(),
                           section.bars);
     if (section.chords.empty()) return refuse("section [{}] needs a 'ch' line", section.name);
@@ -198,8 +215,7 @@ Parsed<> LessonParser::read_music(TextLines body, LessonSrc& lesson) {
         line = text.number;
         if (text.text.starts_with('[')) {
             const std::string_view head = std::string_view(text.text).substr(1);
-            section = TRY(
-                place_section(TRY(read_head(head, line, playing.instrument, lesson.sets.back())), lesson));
+            section = TRY(place_section(TRY(read_head(head, line, playing, lesson)), lesson));
             continue;
         }
         const auto [key, value] = split_once(text.text, ' ').value_or(SplitText{text.text, {}});

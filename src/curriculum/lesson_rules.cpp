@@ -34,7 +34,9 @@ u64 choose_variant(const LessonDesign& design, std::optional<u64> wish, std::opt
 std::vector<FreeRegion> free_regions(const design::Variant& variant, const SongScore& score) {
     std::vector<FreeRegion> regions;
     const auto start_of = [&](u32 bar) {
-        return bar < score.measures.size() ? score.measures[bar].start_ms : score.duration_ms;
+        if (bar < score.measures.size()) return score.measures[bar].start_ms;
+        return score.measures.empty() ? 0
+                                      : score.measures.back().start_ms + score.measures.back().duration_ms;
     };
     for (const design::FreeRegion& bars : variant.free_regions)
         regions.push_back({start_of(bars.start_bar), start_of(bars.end_bar)});

@@ -75,15 +75,12 @@ bool is_digit(char c) { return c >= '0' && c <= '9'; }
 Parsed<Pitch> fretted_pitch(const PlayingState& state, u8 string, u8 fret) {
     const auto open = open_midi_for_string(state.tuning, string);
     if (!open) return refuse("no string {} in this tuning", string);
-    if (fret > 22) return refuse("fret {} is above 22", fret);
+    if (fret > last_fret) return refuse("fret {} is above {}", fret, last_fret);
     const int midi = *open + fret + state.capo;
     if (midi > 127) return refuse("note out of range");
 
     Pitch pitch{static_cast<u8>(midi), {}, string, fret};
-    if (state.position && fret != 0) {
-        const int finger = fret + 1 - *state.position;
-        if (finger >= 1 && finger <= 4) pitch.finger = static_cast<u8>(finger);
-    }
+    pitch.finger = usual_finger(state, {}, pitch);
     return pitch;
 }
 
@@ -115,9 +112,7 @@ Parsed<Pitch> read_named(const PlayingState& state, std::string_view voice, std:
     if (midi < 0 || midi > 127) return refuse("note out of range");
 
     Pitch pitch{static_cast<u8>(midi), {}, {}, {}};
-    if (const auto hand = state.fingers.find(voice); hand != state.fingers.end())
-        if (const auto finger = hand->second.find(pitch.midi); finger != hand->second.end())
-            pitch.finger = finger->second;
+    pitch.finger = usual_finger(state, voice, pitch);
     return pitch;
 }
 
@@ -322,6 +317,18 @@ std::optional<u8> tone_program(std::string_view tone) {
     if (known != std::end(known_tones)) return known->program;
     const auto program = read_number<u8>(tone);
     return program && *program < 128 ? program : std::nullopt;
+}
+
+std::optional<u8> usual_finger(const PlayingState& state, std::string_view voice, const Pitch& pitch) {
+    if (pitch.fret) {
+        if (!state.position || pitch.fret == 0) return {};
+        const int finger = *pitch.fret + 1 - *state.position;
+        return finger >= 1 && finger <= 4 ? std::optional(static_cast<u8>(finger)) : std::nullopt;
+    }
+    const auto hand = state.fingers.find(voice);
+    if (hand == state.fingers.end()) return {};
+    const auto finger = hand->second.find(pitch.midi);
+    return finger == hand->second.end() ? std::nullopt : std::optional(finger->second);
 }
 
 Parsed<Pitch> read_pitch(const PlayingState& state, std::string_view voice, std::string_view& text,

@@ -113,6 +113,11 @@ struct PlayingState {
     std::map<std::string, std::vector<ShapeString>, std::less<>> shapes; // chord shapes by name
 };
 
+/// The finger that `hand` or `pos` puts on a note.
+std::optional<u8> usual_finger(const PlayingState& state, std::string_view voice, const Pitch& pitch);
+
+inline constexpr u8 last_fret = 22;
+
 /// The last octave written on the line: a note name without one takes it over.
 using Octave = std::optional<int>;
 

@@ -31,7 +31,8 @@ struct DynamicAt {
 struct Voice {
     std::vector<Note> notes; // in the order written
     std::vector<DynamicAt> dynamics;
-    std::map<u8, std::size_t> open_ties; // key: index of the note that goes on
+    std::map<std::pair<u8, std::optional<u8>>, std::size_t>
+        open_ties; // key and string: the note that goes on
     std::vector<design::Stop> stops;
     std::vector<design::Strum> strums;
 
@@ -55,15 +56,33 @@ int Voice::velocity_at(u64 tick) const {
     return static_cast<int>(level);
 }
 
-/// Where off-beat eighths and sixteenths fall; triplets and beats stay.
-u64 swung(u64 tick, f64 swing) {
-    constexpr f64 quarter = ticks_per_quarter, half = quarter / 2;
-    const u64 offset = tick % ticks_per_quarter;
-    if (swing <= 0.5 || offset % (ticks_per_quarter / 4) != 0) return tick;
-    const f64 middle = swing * quarter, x = static_cast<f64>(offset);
-    const f64 moved = x <= half ? x / half * middle : middle + (x - half) / half * (quarter - middle);
-    return tick - offset + round_to<u64>(moved);
-}
+/// Where the places of one bar fall: the first half of each beat is stretched, the second half pressed
+/// together. A beat written in triplets stays as it is, and so does what is left of a beat at the end of 7/8.
+class Swing {
+public:
+    Swing(const Bar& bar, u64 length, f64 ratio)
+        : middle_(ratio * quarter), is_straight_(length / ticks_per_quarter + 1, ratio <= 0.5) {
+        constexpr u64 least_binary = ticks_per_quarter / 16; // a dotted 32nd ends on it, no triplet does
+        is_straight_.back() = true;
+        for (u64 tick = 0; const Item& item : bar.items) {
+            tick += item.duration;
+            if (tick % least_binary != 0) is_straight_[tick / ticks_per_quarter] = true;
+        }
+    }
+
+    u64 operator()(u64 tick) const {
+        if (is_straight_[tick / ticks_per_quarter]) return tick;
+        const u64 offset = tick % ticks_per_quarter;
+        const f64 x = static_cast<f64>(offset);
+        const f64 moved = x <= half ? x / half * middle_ : middle_ + (x - half) / half * (quarter - middle_);
+        return tick - offset + round_to<u64>(moved);
+    }
+
+private:
+    static constexpr f64 quarter = ticks_per_quarter, half = quarter / 2;
+    f64 middle_;
+    std::vector<bool> is_straight_; // for each beat of the bar
+};
 
 /// A section on its place in the piece.
 struct Place {
@@ -158,7 +177,10 @@ public:
             if (unit_.instrument == InstrumentKind::Piano) builder_.add_pedal(tick, length, 1);
         }
         variant_.backing = std::move(plan_);
-        return CompiledSet{std::move(builder_).build(), std::move(variant_)};
+        CompiledSet set{std::move(builder_).build(), std::move(variant_)};
+        // Bars at the end may be free, or the band's alone.
+        if (set.score.measures.size() < bar_) set.score.measures = set.score.tempo_map.measures(tick_);
+        return set;
     }
 
 private:
@@ -240,10 +262,11 @@ private:
 
     void add_bar(const Bar& bar, const Place& place, u32 number, Voice& voice) const {
         const u64 bar_start = place.bar_start(number);
+        const Swing swung(bar, place.bar_length, lesson_.swing);
         u64 written = 0;
         for (const Item& item : bar.items) {
-            u64 start = bar_start + swung(written, lesson_.swing);
-            u64 end = bar_start + swung(written + item.duration, lesson_.swing);
+            u64 start = bar_start + swung(written);
+            u64 end = bar_start + swung(written + item.duration);
             written += item.duration;
             switch (item.kind) {
             case Item::Rest: break;
@@ -263,12 +286,13 @@ private:
     void add_notes(const Item& item, u64 start, u64 end, u32 bar, Voice& voice) const {
         for (const Pitch& pitch : item.pitches) {
             std::size_t index = voice.notes.size();
-            if (const auto tie = voice.open_ties.extract(pitch.midi); !tie.empty())
+            const std::pair held_on(pitch.midi, pitch.string);
+            if (const auto tie = voice.open_ties.extract(held_on); !tie.empty())
                 if (const Note& held = voice.notes[tie.mapped()]; held.start + held.duration == start)
                     index = tie.mapped();
             if (index == voice.notes.size()) voice.notes.push_back({start, 0, bar, pitch, item.marks, {}});
             voice.notes[index].duration = end - voice.notes[index].start;
-            if (item.tie) voice.open_ties[pitch.midi] = index;
+            if (item.tie) voice.open_ties[held_on] = index;
         }
         if (item.pitches.size() > 1 && (item.strum || item.pitches.front().string)) {
             const bool slow =
@@ -316,22 +340,26 @@ private:
         }
     }
 
-    /// The notes that the words of a bar are sung to: of the first voice that has any there.
-    std::vector<Note*> sung_notes(u32 bar) {
-        std::vector<Note*> notes;
+    /// The notes that the words of a bar are sung to, one for each moment: of the first voice that has enough
+    /// of them, else of the one with most.
+    std::vector<Note*> sung_notes(u32 bar, std::size_t words) {
+        std::vector<Note*> most;
         for (const std::string_view name : {"rh", "gtr", "lh", "call", "rival", "tune"}) {
             const auto voice = voices_.find(name);
             if (voice == voices_.end()) continue;
+            std::vector<Note*> notes;
             for (Note& note : voice->second.notes)
-                if (note.bar == bar) notes.push_back(&note);
-            if (!notes.empty()) break;
+                if (note.bar == bar && (notes.empty() || notes.back()->start != note.start))
+                    notes.push_back(&note);
+            if (notes.size() > most.size()) most = std::move(notes);
+            if (most.size() >= words) break;
         }
-        return notes;
+        return most;
     }
 
     Result<void, CurriculumError> add_lyrics(const Place& place) {
         for (const auto& [bar, syllables] : place.section.lyrics) {
-            const auto notes = sung_notes(place.bar(bar));
+            const auto notes = sung_notes(place.bar(bar), syllables.size());
             if (notes.size() < syllables.size())
                 return fail(error(place.section.line,
                                   fmt::format("section [{}] ly bar {}: {} words for {} notes",

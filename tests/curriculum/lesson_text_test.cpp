@@ -154,6 +154,9 @@ TEST(LessonText, SaysWhereAndWhy) {
          "28: section [A] echo=4 needs a call or rival line, no rh line, and a multiple of 8 bars"},
         {"[A] 4", "[A] 4 part=you", "7: part= belongs to concerts"},
         {"[B] = A", "[B] = A 8", "32: expected key=value, got '8'"},
+        {"[B] = A", "[B] = A metre=3/4\nch C *4",
+         "32: section [B] call has no bars (a copy in another metre needs new ones)"},
+        {"[B] = A", "[B] = A metre=3/4\nrh C4h. *4\ncall - *4", "32: section [B] needs a 'ch' line"},
         {"[B] = A", "[B] = C", "32: section [C] is not defined above"},
         {"[B] = A", "[B] = A +64", "32: transposed out of range"},
         {"[B] = A", "[A] 4", "32: section [A] is defined twice"},
@@ -232,8 +235,8 @@ TEST(LessonText, NumberedLinesReplaceBarsAndPlainLinesReplaceACopy) {
     const LessonSrc lesson =
         lesson_with("[B] = A\n", "[B] = A +2\nrh 4: G4w\nlh - *4\ncall C4w *2\ncall D4w *2\n");
     const Section& copy = lesson.sets.at(0).at(1);
-    EXPECT_EQ(copy.voices.at("rh")[0].items[0].pitches[0], (Pitch{62, {}, {}, {}}))
-        << "moved, the finger dropped";
+    EXPECT_EQ(copy.voices.at("rh")[0].items[0].pitches[0], (Pitch{62, 1, {}, {}}))
+        << "the hand has moved along";
     EXPECT_EQ(copy.voices.at("rh")[3].items.size(), 1U);
     EXPECT_EQ(copy.voices.at("call")[2].items[0].pitches[0].midi, 62);
     EXPECT_EQ(copy.chords[0][0].chord.text, "D");

@@ -1,8 +1,12 @@
 #include "curriculum/set_compiler.hpp"
 
+#include "curriculum/lesson_rules.hpp"
 #include "curriculum/lesson_sample.hpp"
+#include "engine/session.hpp"
 
 #include <gmock/gmock.h>
+
+#include <set>
 
 namespace zorv {
 namespace {
@@ -31,6 +35,7 @@ TEST(SetCompiler, PlacesNotesAsWritten) {
     struct Case {
         std::string_view what, line, header;
         std::vector<Sounding> notes;
+        std::string_view options = "";
     };
     const Case cases[] = {
         {"a grace note before its beat", "C4 D4g E rh", "", {{0, 480, 60}, {420, 60, 62}, {480, 480, 64}}},
@@ -54,11 +59,30 @@ TEST(SetCompiler, PlacesNotesAsWritten) {
           {800, 160, 69},
           {960, 360, 71},
           {1320, 120, 72}}},
+        {"swing with quick notes",
+         "C4e Dt Et Fs Gh.",
+         "swing 0.66",
+         {{0, 317, 60}, {317, 41, 62}, {358, 40, 64}, {398, 82, 65}, {480, 1440, 67}}},
+        {"sextuplets in swing",
+         "C4s3 Ds3 Es3 Fs3 Gs3 As3 B4h.",
+         "swing 0.66",
+         {{0, 80, 60},
+          {80, 80, 62},
+          {160, 80, 64},
+          {240, 80, 65},
+          {320, 80, 67},
+          {400, 80, 69},
+          {480, 1440, 71}}},
+        {"half a beat at the end of a bar in swing",
+         "C4h. De",
+         "swing 0.66",
+         {{0, 1440, 60}, {1440, 240, 62}},
+         "metre=7/8"},
     };
-    for (const auto& [what, line, header, notes] : cases)
-        EXPECT_EQ(
-            notes_of(compile_sample(fmt::format("[A] 1\nrh {}\nch C", line), header).score, "Right hand"),
-            notes)
+    for (const auto& [what, line, header, notes, options] : cases)
+        EXPECT_EQ(notes_of(compile_sample(fmt::format("[A] 1 {}\nrh {}\nch C", options, line), header).score,
+                           "Right hand"),
+                  notes)
             << what;
 }
 
@@ -159,6 +183,85 @@ TEST(SetCompiler, HoldsStrumsPedalsIdeasAndWords) {
     EXPECT_THAT(piano.set.free_regions[0].allowed_pcs, ElementsAre(7, 10));
     EXPECT_THAT(piano.set.free_regions[0].idea, ElementsAre(design::IdeaNote{1920, 1920, 67, {}, {}}));
     EXPECT_THAT(notes_of(piano.score, "Idea"), IsEmpty());
+}
+
+TEST(SetCompiler, MovesTheHandWithACopy) {
+    struct Case {
+        std::string_view what, instrument, header, line;
+        int by;
+        std::vector<std::optional<u8>> fingers;
+    };
+    const Case cases[] = {
+        {"all keys in reach", "piano", "hand rh C4 D4 E4 F4 G4", "rh C4h Dh", 2, {1, 2, 2, 3}},
+        {"a new position", "piano", "hand rh C4 D4 E4 F4 G4", "rh C4h Eh", 7, {1, 3, 1, 3}},
+        {"frets in reach", "guitar", "pos 2", "gtr 4/2h 4/4h", 1, {1, 3, 2, 4}},
+        {"further up the neck", "guitar", "pos 2", "gtr 4/2h 4/4h", 5, {1, 3, 1, 3}},
+        {"down to an open string", "guitar", "pos 2", "gtr 4/2h 4/4h", -2, {1, 3, {}, 1}},
+    };
+    for (const auto& [what, instrument, header, line, by, fingers] : cases) {
+        const Sample sample =
+            compile_sample(fmt::format("[A] 1\n{}\nch C\n[B] = A {:+}", line, by), header, instrument);
+        std::vector<std::optional<u8>> found;
+        for (const NoteEvent& note : sample.score.notes) found.push_back(note.finger);
+        EXPECT_EQ(found, fingers) << what;
+    }
+    const auto beyond = compile_unit("u.qv", unit_with("[A] 1\ngtr 4/2w\nch C\n[B] = A +21", "", "guitar"));
+    EXPECT_EQ(beyond.error().message(), "u.qv:30: gtr: transposing by 21 goes above fret 22");
+}
+
+TEST(SetCompiler, TiesEachStringToItself) {
+    const Sample sample = compile_sample("[A] 1\ngtr [5/5_4/0]h~ [5/5_4/0]h\nch D", "", "guitar");
+    EXPECT_THAT(notes_of(sample.score, "Guitar"), ElementsAre(Sounding{0, 1920, 50}, Sounding{0, 1920, 50}));
+}
+
+TEST(SetCompiler, SingsOneWordAtAMoment) {
+    const auto words = [](const Sample& sample) {
+        std::vector<std::string> words;
+        for (const NoteEvent& note : sample.score.notes)
+            if (note.lyric) words.push_back(fmt::format("{} {}", note.start_tick, *note.lyric));
+        return words;
+    };
+    const Sample strummed =
+        compile_sample("[A] 1\ngtr <Em>h <Em>h\nch Em\nly one two", "shape Em 022000 -23---", "guitar");
+    EXPECT_THAT(words(strummed), ElementsAre("0 one", "960 two"));
+    const Sample accompanied = compile_sample("[A] 1\nrh C4w\ntune E4h Fh\nch C\nly one two");
+    EXPECT_THAT(words(accompanied), ElementsAre("0 one", "960 two")) << "the right hand has too few notes";
+}
+
+TEST(SetCompiler, FreeBarsAtTheEndBelongToThePiece) {
+    const Sample sample = compile_sample("[A] 4\nrh C4w | D4w | - | -\nch C *4\nfree 3-4: Sing");
+    EXPECT_EQ(sample.score.measures.size(), 4U);
+    EXPECT_DOUBLE_EQ(sample.score.duration_ms, 4000);
+    const auto regions = free_regions(sample.set, sample.score);
+    ASSERT_EQ(regions.size(), 1U);
+    EXPECT_DOUBLE_EQ(regions[0].start_ms, 4000);
+    EXPECT_DOUBLE_EQ(regions[0].end_ms, 8000);
+}
+
+// The pedal is pressed anew just when the old chord ends; it must not catch it.
+TEST(SetCompiler, AChordUnderThePedalIsSilentInTheNextBar) {
+    const Sample sample = compile_sample("[A] 8\nrh [C4_E]w | [D4_F]w | %*6\nped 1\nch C *8", "tempo 67");
+    for (const f64 step_ms : {1.0, 16.7, 300.0, 100'000.0}) {
+        PracticeSession session(sample.score, {.mode = PracticeMode::DemoListen, .count_in_bars = 0});
+        SessionEvents heard;
+        while (!session.finished()) session.advance(step_ms, heard);
+        std::set<u8> keys, ringing; // held down; left to the pedal
+        bool pedal = false;
+        for (const SessionEvent& event : heard) {
+            if (event.channel != 0) continue;
+            if (event.kind == SessionEvent::NoteOn) {
+                EXPECT_THAT(ringing, IsEmpty()) << "in steps of " << step_ms;
+                keys.insert(event.data1);
+            } else if (event.kind == SessionEvent::NoteOff) {
+                keys.erase(event.data1);
+                if (pedal) ringing.insert(event.data1);
+            } else if (event.kind == SessionEvent::Controller) {
+                pedal = event.data2 >= 64;
+                if (!pedal) ringing.clear();
+            }
+        }
+        EXPECT_THAT(keys, IsEmpty());
+    }
 }
 
 TEST(SetCompiler, RefusesMusicThatDoesNotFit) {
