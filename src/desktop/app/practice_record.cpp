@@ -6,6 +6,7 @@
 #include "engine/achievements.hpp"
 
 #include <algorithm>
+#include <mutex>
 
 namespace zorv {
 
@@ -163,6 +164,9 @@ Result<std::vector<std::string>, ApiError> award_achievements(AppState& state, A
 } // namespace
 
 Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun run) {
+    // One at a time: the second take has to find what the first has earned, or both would be paid in full.
+    static std::mutex turn;
+    const std::scoped_lock lock(turn);
     const Instant time = now();
     const bool is_lesson = run.source_type == "lesson", is_played = run.mode != PracticeMode::DemoListen;
     const SessionSummary& summary = run.summary;
