@@ -48,6 +48,7 @@ void fill_random(std::span<u8> bytes) {
 std::chrono::seconds local_offset(std::chrono::sys_seconds moment) {
     const std::time_t time = moment.time_since_epoch().count();
     std::tm local{};
+    ::tzset(); // the learner may have travelled since the last time
     ::localtime_r(&time, &local);
     return std::chrono::seconds(local.tm_gmtoff);
 }

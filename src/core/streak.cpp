@@ -21,6 +21,17 @@ std::optional<Day> day_of(const std::optional<std::string>& key) {
     return key ? day_from_key(*key) : std::nullopt;
 }
 
+/// Who has flown west may have practised tomorrow. What lies further ahead was dated by a wrong clock.
+bool is_ahead(Day day, Day today) { return day > today + days(1); }
+
+u8 nearest_target(u8 wanted) { return wanted < 5 ? 3 : wanted < 7 ? 5 : 7; }
+
+/// Whether a streak ended before a later one of `length` days began. Most weeks of a streak have at least
+/// three days of practice; a month covers days off, rest days and parts of weeks.
+bool is_over(Day end, Day later_end, u32 length) {
+    return later_end - end > days(30) + days(7) * (length / 3);
+}
+
 u8 days_in_week(const StreakState& streak, Day monday, StreakDay state) {
     u8 count = 0;
     for (Day day = monday; day < monday + days(7); day += days(1)) {
@@ -66,10 +77,52 @@ void forget_old_days(StreakState& streak, Day today) {
 
 } // namespace
 
-void StreakState::set_weekly_target(u8 wanted) { weekly_target = wanted < 5 ? 3 : wanted < 7 ? 5 : 7; }
+void StreakState::set_weekly_target(u8 wanted, Day today) {
+    settle_until(today);
+    weekly_target = nearest_target(wanted);
+}
+
+void StreakState::join(u32 other_current, u32 other_longest, std::optional<Day> other_last, Day today) {
+    normalize();
+    forget_days_ahead(today);
+    if (other_last && is_ahead(*other_last, today)) other_last.reset();
+    StreakState other{.current = other_current,
+                      .longest = other_longest,
+                      .last_practice = {},
+                      .weekly_target = weekly_target,
+                      .rest_days = rest_days};
+    if (other_last) {
+        other.last_practice = day_text(*other_last);
+        for (const auto& [day, state] : days) // it goes on with what was practised here since
+            if (state == StreakDay::Played && day > *other.last_practice)
+                other.record_practice(*day_from_key(day));
+        const auto last = day_of(last_practice);
+        if (last && is_over(*last, *other_last, other_current)) current = 0;
+    }
+    if (other.current > current) {
+        current = other.current;
+        repair.reset(); // the days that it would give back are counted now
+    }
+    longest = std::max({longest, other.longest, current});
+    last_practice = std::max(last_practice, other.last_practice);
+}
+
+void StreakState::forget_days_ahead(Day today) {
+    const auto last = day_of(last_practice);
+    if (!last || !is_ahead(*last, today)) return;
+    if (repair && repair->back_on == day_text(*last)) { // only the wrong clock saw days missed
+        current = add_saturating(current, repair->streak);
+        repair.reset();
+    }
+    days.erase(days.upper_bound(day_text(today + std::chrono::days(1))), days.end());
+    last_practice.reset();
+    for (const auto& [day, state] : days)
+        if (state == StreakDay::Played) last_practice = day;
+    sessions_today = 0;
+}
 
 void StreakState::normalize() {
-    set_weekly_target(weekly_target);
+    weekly_target = nearest_target(weekly_target);
     rest_days = std::min(rest_days, most_rest_days);
     longest = std::max(longest, current);
     if (!day_of(last_practice))
@@ -80,6 +133,7 @@ void StreakState::normalize() {
 
 void StreakState::settle_until(Day day) {
     normalize();
+    forget_days_ahead(day);
     const auto last = day_of(last_practice);
     if (!last || current == 0) return;
     const int days_off = 7 - weekly_target;

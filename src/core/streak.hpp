@@ -42,12 +42,17 @@ struct StreakState {
 
     /// One finished session. A day before the last practice changes nothing.
     void record_practice(Day day);
-    /// Decides what the days without practice before `day` were.
+    /// Decides what the days without practice before `day`, which is today, were.
     void settle_until(Day day);
-    /// The nearest of the three targets, the smaller one of two.
-    void set_weekly_target(u8 wanted);
+    /// The nearest of the three targets, the smaller one of two. It holds from `today` on.
+    void set_weekly_target(u8 wanted, Day today);
+    /// Takes over what the same learner did on another machine, as far as that tells.
+    void join(u32 other_current, u32 other_longest, std::optional<Day> other_last, Day today);
     /// Mends what a stored record may hold.
     void normalize();
+
+private:
+    void forget_days_ahead(Day today);
 };
 JSON_RECORD(StreakState, KEY(current, Dflt), KEY(longest, Dflt), KEY(last_practice), KEY(weekly_target, Dflt),
             KEY(rest_days, Dflt), KEY(pressure), KEY(days, Dflt), KEY(sessions_today, Dflt), KEY(repair),

@@ -112,8 +112,10 @@ public:
     DbResult<Account> add_rewards(std::string_view account_id, i64 xp, i64 coins,
                                   std::optional<Day> practice_day);
     DbResult<StreakState> streak_for_account(std::string_view account_id);
-    /// Unset stays as it is; `pressure` can also be set back to "not chosen".
-    DbResult<StreakState> set_streak_prefs(std::string_view account_id, std::optional<u8> weekly_target,
+    /// Unset stays as it is; `pressure` can also be set back to "not chosen". Days before `today` are judged
+    /// by the old target.
+    DbResult<StreakState> set_streak_prefs(std::string_view account_id, Day today,
+                                           std::optional<u8> weekly_target,
                                            std::optional<std::optional<bool>> pressure);
 
     // Quests of a UTC day, always in the same order
@@ -147,7 +149,8 @@ public:
     // An account on its way to another installation
     DbResult<AccountSyncBundle> export_account(std::string_view account_id);
     /// Merges the bundle into this account: the better, later or newer side wins. Returns the merged account.
-    DbResult<AccountSyncBundle> import_account(std::string_view account_id, const AccountSyncBundle& bundle);
+    DbResult<AccountSyncBundle> import_account(std::string_view account_id, const AccountSyncBundle& bundle,
+                                               Day today);
 
 private:
     explicit Repository(std::unique_ptr<Database> database);

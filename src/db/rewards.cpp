@@ -7,8 +7,6 @@
 
 namespace zorv {
 
-namespace {
-
 /// The streak's count, best and last day have columns of their own, which hold over the record.
 StreakState load_streak(Connection& db, const Account& account) {
     const auto text = db.find<std::string>("SELECT streak_json FROM accounts WHERE id = ?1", account.id);
@@ -26,20 +24,12 @@ StreakState load_streak(Connection& db, const Account& account) {
     return streak;
 }
 
-void store_streak(Connection& db, std::string_view account_id, const StreakState& streak) {
-    db.execute("UPDATE accounts SET streak_json = ?1 WHERE id = ?2", json::compact(streak), account_id);
-}
-
-void practise(Connection& db, Account& account, Day day) {
-    StreakState streak = load_streak(db, account);
-    streak.record_practice(day);
-    store_streak(db, account.id, streak);
+void store_streak(Connection& db, Account& account, const StreakState& streak) {
+    db.execute("UPDATE accounts SET streak_json = ?1 WHERE id = ?2", json::compact(streak), account.id);
     account.current_streak = saturate<i32>(streak.current);
     account.longest_streak = saturate<i32>(streak.longest);
     account.last_practice_date = parse_day(streak.last_practice.value_or(""));
 }
-
-} // namespace
 
 i32 level_for_xp(i64 xp) {
     return 1 + saturate<i32>(std::sqrt(static_cast<f64>(std::max<i64>(xp, 0)) / 100));
@@ -67,7 +57,11 @@ DbResult<Account> Repository::add_rewards(std::string_view account_id, i64 xp, i
     return database_->write([&](Connection& db) {
         Account account = require_account(db, account_id);
         pay(account, xp, coins);
-        if (practice_day) practise(db, account, *practice_day);
+        if (practice_day) {
+            StreakState streak = load_streak(db, account);
+            streak.record_practice(*practice_day);
+            store_streak(db, account, streak);
+        }
         save_standing(db, account);
         return account;
     });
@@ -77,14 +71,16 @@ DbResult<StreakState> Repository::streak_for_account(std::string_view account_id
     return database_->read([&](Connection& db) { return load_streak(db, require_account(db, account_id)); });
 }
 
-DbResult<StreakState> Repository::set_streak_prefs(std::string_view account_id,
+DbResult<StreakState> Repository::set_streak_prefs(std::string_view account_id, Day today,
                                                    std::optional<u8> weekly_target,
                                                    std::optional<std::optional<bool>> pressure) {
     return database_->write([&](Connection& db) {
-        StreakState streak = load_streak(db, require_account(db, account_id));
-        if (weekly_target) streak.set_weekly_target(*weekly_target);
+        Account account = require_account(db, account_id);
+        StreakState streak = load_streak(db, account);
+        if (weekly_target) streak.set_weekly_target(*weekly_target, today);
         if (pressure) streak.pressure = *pressure;
-        store_streak(db, account_id, streak);
+        store_streak(db, account, streak);
+        save_standing(db, account);
         return streak;
     });
 }

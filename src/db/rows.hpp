@@ -20,6 +20,10 @@ void pay(Account& account, i64 xp, i64 coins);
 /// Writes what practice changes: experience, level, coins, streak and last activity.
 void save_standing(Connection& db, const Account& account);
 
+StreakState load_streak(Connection& db, const Account& account);
+/// Count, best and last day go into the account too, which the caller saves.
+void store_streak(Connection& db, Account& account, const StreakState& streak);
+
 AccountSettings require_settings(Connection& db, std::string_view account_id);
 
 std::optional<CompetitiveRating> find_rating(Connection& db, std::string_view account_id,

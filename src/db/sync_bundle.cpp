@@ -1,3 +1,4 @@
+#include "base/numbers.hpp"
 #include "base/text.hpp"
 #include "db/repository.hpp"
 #include "db/rows.hpp"
@@ -26,14 +27,15 @@ AccountSyncBundle bundle_of(Connection& db, std::string_view id) {
     return bundle;
 }
 
-void merge_account(Connection& db, Account account, const Account& other) {
+void merge_account(Connection& db, Account account, const Account& other, Day today) {
     account.xp = std::max({account.xp, other.xp, i64{0}});
     account.level = std::max({account.level, other.level, level_for_xp(account.xp)});
     account.coins = std::max({account.coins, other.coins, i64{0}});
-    account.current_streak = std::max({account.current_streak, other.current_streak, 0});
-    account.longest_streak = std::max({account.longest_streak, other.longest_streak, account.current_streak});
-    account.last_practice_date = std::max(account.last_practice_date, other.last_practice_date);
     account.last_active_at = std::max(account.last_active_at, other.last_active_at);
+    StreakState streak = load_streak(db, account);
+    streak.join(saturate<u32>(other.current_streak), saturate<u32>(other.longest_streak),
+                other.last_practice_date, today);
+    store_streak(db, account, streak);
     save_standing(db, account);
 }
 
@@ -41,9 +43,11 @@ bool contains(std::span<const std::string_view> keys, std::string_view key) {
     return std::ranges::find(keys, key) != keys.end();
 }
 
-/// Devices belong to the machine, whichever side is newer.
-constexpr std::string_view kept_here[] = {"midi_manual_lock", "audio_manual_lock", "midi_output_device",
-                                          "audio_input_channel"};
+/// Devices belong to the machine, and so does what was measured or set for them, whichever side is newer.
+constexpr std::string_view kept_here[] = {
+    "midi_manual_lock",       "audio_manual_lock",   "midi_output_device",       "audio_input_channel",
+    "keyboard_range_start",   "keyboard_range_end",  "keyboard_size_calibrated", "noise_gate_db",
+    "guitar_monitor_enabled", "guitar_monitor_gain", "visual_offset_ms"};
 /// Once done is done, whichever side is newer.
 constexpr std::string_view onboarding[] = {"onboarding_completed_piano", "onboarding_completed_guitar",
                                            "onboarding_completed_bass"};
@@ -94,9 +98,9 @@ DbResult<AccountSyncBundle> Repository::export_account(std::string_view account_
 }
 
 DbResult<AccountSyncBundle> Repository::import_account(std::string_view account_id,
-                                                       const AccountSyncBundle& bundle) {
+                                                       const AccountSyncBundle& bundle, Day today) {
     return database_->write([&](Connection& db) {
-        merge_account(db, require_account(db, account_id), bundle.account);
+        merge_account(db, require_account(db, account_id), bundle.account, today);
         merge_settings(db, require_settings(db, account_id), bundle.settings);
         for (const LessonProgress& lesson : bundle.lesson_progress)
             if (!is_blank(lesson.lesson_id)) merge_lesson(db, account_id, lesson);

@@ -62,9 +62,61 @@ TEST(Streak, CountsADayOnceAndNeverGoesBack) {
     for (int i = 0; i < 3; ++i) streak.record_practice(after(1));
     EXPECT_EQ(streak.current, 5);
     EXPECT_EQ(streak.sessions_today, 3);
-    streak.record_practice(after(-1));
+    streak.record_practice(after(0)); // flown west
     EXPECT_EQ(streak.last_practice, day_text(after(1)));
     EXPECT_EQ(streak.current, 5);
+}
+
+TEST(Streak, AWrongClockCostsNothing) {
+    for (const int ahead : {2, 5, 6}) { // nothing judged, days off, a miss
+        StreakState streak = running(4, 5);
+        streak.record_practice(after(ahead));
+        streak.record_practice(after(0));
+        EXPECT_EQ(streak.last_practice, day_text(monday));
+        streak.record_practice(after(1));
+        EXPECT_EQ(streak.current, 6) << "the practice itself was real";
+        EXPECT_EQ(log_of(streak, ahead + 1).substr(0, 2), "PP");
+    }
+    StreakState streak = running(4, 5);
+    streak.record_practice(after(4000));
+    streak.record_practice(after(1));
+    EXPECT_EQ(streak.last_practice, day_text(after(1)));
+}
+
+TEST(Streak, ANewTargetJudgesNoDayThatIsPast) {
+    StreakState ambitious = running(4, 3), easy = running(4, 7);
+    ambitious.set_weekly_target(7, after(3));
+    easy.set_weekly_target(3, after(3));
+    ambitious.record_practice(after(3));
+    easy.record_practice(after(3));
+    EXPECT_EQ(ambitious.current, 5);
+    EXPECT_EQ(log_of(ambitious, 4), "POOP");
+    EXPECT_EQ(easy.current, 1) << "it was over";
+    EXPECT_EQ(easy.repair->streak, 4);
+}
+
+TEST(Streak, JoinsWhatAnotherMachineCounted) {
+    const struct {
+        std::string_view what;
+        u32 other_current;
+        int other_last; // days after our last practice
+        u32 current;
+        int last;
+    } cases[] = {
+        {"a longer count", 9, 2, 9, 2},
+        {"a shorter one of the same streak", 2, 2, 4, 2},
+        {"an older and longer one that went on here", 9, -3, 10, 0},
+        {"one that was over long before ours", 9, -60, 4, 0},
+        {"one that began long after ours", 2, 60, 2, 60},
+        {"one by a wrong clock", 5, 63, 5, 0},
+    };
+    for (const auto& [what, other_current, other_last, current, last] : cases) {
+        StreakState streak = running(4, 5);
+        streak.join(other_current, 20, after(other_last), after(61));
+        EXPECT_EQ(streak.current, current) << what;
+        EXPECT_EQ(streak.last_practice, day_text(after(last))) << what;
+        EXPECT_EQ(streak.longest, 20);
+    }
 }
 
 TEST(Streak, ThreeSessionsOnTheDayOfReturnMendIt) {
@@ -118,7 +170,7 @@ TEST(Streak, StoredRecordsAreMended) {
     streak.normalize();
     EXPECT_FALSE(streak.last_practice);
     for (const auto& [wanted, target] : {std::pair(0, 3), {4, 3}, {5, 5}, {6, 5}, {7, 7}, {200, 7}}) {
-        streak.set_weekly_target(static_cast<u8>(wanted));
+        streak.set_weekly_target(static_cast<u8>(wanted), monday);
         EXPECT_EQ(streak.weekly_target, target);
     }
 }

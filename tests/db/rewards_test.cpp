@@ -50,7 +50,7 @@ TEST_F(Rewards, PayAndKeepTheStreak) {
 
 TEST_F(Rewards, AnUnreadableStreakRecordLosesNeitherCountNorAccount) {
     value_of(store->add_rewards(ada, 0, 0, day));
-    value_of(store->set_streak_prefs(ada, 7, true));
+    value_of(store->set_streak_prefs(ada, day, 7, true));
     for (const char* broken : {"", "{\"weekly_target\":300}", "{\"repair\":{}}"}) {
         sql([&](Connection& db) { db.execute("UPDATE accounts SET streak_json = ?1", broken); });
         const StreakState streak = value_of(store->streak_for_account(ada));
@@ -61,12 +61,20 @@ TEST_F(Rewards, AnUnreadableStreakRecordLosesNeitherCountNorAccount) {
 }
 
 TEST_F(Rewards, StreakPreferencesChangeOnlyWhatIsGiven) {
-    EXPECT_EQ(value_of(store->set_streak_prefs(ada, 6, false)).weekly_target, 5);
-    EXPECT_EQ(value_of(store->set_streak_prefs(ada, 7, {})).pressure, false);
+    EXPECT_EQ(value_of(store->set_streak_prefs(ada, day, 6, false)).weekly_target, 5);
+    EXPECT_EQ(value_of(store->set_streak_prefs(ada, day, 7, {})).pressure, false);
     const StreakState streak =
-        value_of(store->set_streak_prefs(ada, {}, std::optional<std::optional<bool>>(std::in_place)));
+        value_of(store->set_streak_prefs(ada, day, {}, std::optional<std::optional<bool>>(std::in_place)));
     EXPECT_EQ(streak.weekly_target, 7);
     EXPECT_EQ(streak.pressure, std::nullopt);
+}
+
+TEST_F(Rewards, ANewTargetSettlesWhatIsPast) {
+    value_of(store->add_rewards(ada, 0, 0, day));
+    value_of(store->set_streak_prefs(ada, day, 7, {}));
+    value_of(store->set_streak_prefs(ada, day + std::chrono::days(2), 3, {}));
+    EXPECT_EQ(account().current_streak, 0);
+    EXPECT_EQ(value_of(store->streak_for_account(ada)).repair->streak, 1);
 }
 
 TEST_F(Rewards, QuestsAreAdvancedAndClaimedOnce) {

@@ -8,6 +8,7 @@ namespace {
 
 const Instant noon = *parse_instant("2030-01-31 12:00:00+00:00"); // later than any test runs
 constexpr std::chrono::hours hour{1};
+const Day today = *parse_day("2025-03-10");
 
 class SyncBundle : public StoreTest {
 protected:
@@ -44,14 +45,14 @@ TEST_F(SyncBundle, TravelsAsJson) {
 
     // A new installation takes it all over.
     const std::string fresh = new_account("Ada");
-    AccountSyncBundle merged = value_of(store->import_account(fresh, bundle));
+    AccountSyncBundle merged = value_of(store->import_account(fresh, bundle, today));
     EXPECT_EQ(merged.account.id, fresh);
     EXPECT_EQ(merged.account.xp, 35);
     EXPECT_EQ(merged.lesson_progress.size() + merged.ratings.size() + merged.achievements.size() +
                   merged.shop_unlocks.size(),
               4);
     merged.exported_at = {};
-    AccountSyncBundle again = value_of(store->import_account(fresh, bundle));
+    AccountSyncBundle again = value_of(store->import_account(fresh, bundle, today));
     again.exported_at = {};
     EXPECT_EQ(json::compact(again), json::compact(merged));
 }
@@ -63,16 +64,29 @@ TEST_F(SyncBundle, NeverTakesAnythingAway) {
     poor.account = {};
     poor.account.level = 2;
     poor.account.is_admin = true;
-    const Account kept = value_of(store->import_account(ada, poor)).account;
+    const Account kept = value_of(store->import_account(ada, poor, today)).account;
     EXPECT_EQ(json::compact(kept), json::compact(before));
 
     AccountSyncBundle rich = poor;
     rich.account.xp = 2500;
     rich.account.current_streak = 9;
-    const Account grown = value_of(store->import_account(ada, rich)).account;
+    const Account grown = value_of(store->import_account(ada, rich, today)).account;
     EXPECT_EQ(grown.level, 6);
     EXPECT_EQ(grown.longest_streak, 9);
     EXPECT_EQ(grown.coins, 65);
+}
+
+TEST_F(SyncBundle, DaysThatTheOtherMachineCountedAreNotGivenBackAgain) {
+    constexpr std::chrono::days days{1};
+    for (int day = 8; day > 0; --day) value_of(store->add_rewards(ada, 0, 0, today - (3 + day) * days));
+    value_of(store->set_streak_prefs(ada, today - 3 * days, 7, {}));
+    AccountSyncBundle elsewhere = exported();
+    elsewhere.account.current_streak = 11;
+    elsewhere.account.last_practice_date = today - days;
+    value_of(store->add_rewards(ada, 0, 0, today)); // here three days seem to be missing
+    value_of(store->import_account(ada, elsewhere, today));
+    for (int session = 0; session < 3; ++session) value_of(store->add_rewards(ada, 0, 0, today));
+    EXPECT_EQ(exported().account.current_streak, 12);
 }
 
 TEST_F(SyncBundle, SettingsFollowTheNewerSideButDevicesStay) {
@@ -83,14 +97,14 @@ TEST_F(SyncBundle, SettingsFollowTheNewerSideButDevicesStay) {
         {"band", 2}, {"midi_output_device", "there"}, {"onboarding_completed_piano", true}, {"tone", 3}};
 
     bundle.settings.updated_at -= hour;
-    AccountSettings merged = value_of(store->import_account(ada, bundle)).settings;
+    AccountSettings merged = value_of(store->import_account(ada, bundle, today)).settings;
     EXPECT_EQ(merged.theme, "dark");
     EXPECT_EQ(json::compact(merged.extra_json),
               R"({"band":1,"midi_output_device":"here","onboarding_completed_piano":true})");
 
     bundle.settings.updated_at = noon;
     bundle.settings.extra_json.make_object()["onboarding_completed_piano"] = false;
-    merged = value_of(store->import_account(ada, bundle)).settings;
+    merged = value_of(store->import_account(ada, bundle, today)).settings;
     EXPECT_EQ(merged.theme, "forest");
     EXPECT_EQ(merged.updated_at, noon);
     EXPECT_EQ(json::compact(merged.extra_json),
@@ -118,7 +132,7 @@ TEST_F(SyncBundle, ARatingComesFromTheSideWithMoreMatches) {
         bundle.ratings[0].updated_at = updated_at;
         bundle.ratings[0].mu = mu;
         bundle.ratings[0].wins = 1;
-        const CompetitiveRating merged = value_of(store->import_account(ada, bundle)).ratings.at(0);
+        const CompetitiveRating merged = value_of(store->import_account(ada, bundle, today)).ratings.at(0);
         EXPECT_EQ(merged.mu, merged_mu);
         EXPECT_EQ(merged.wins, 7);
     }
@@ -130,7 +144,7 @@ TEST_F(SyncBundle, AFailureChangesNothing) {
     bundle.ratings.resize(1);
     bundle.ratings[0].instrument = "piano";
     bundle.ratings[0].mu = NAN; // which the table refuses
-    EXPECT_FALSE(store->import_account(ada, bundle));
+    EXPECT_FALSE(store->import_account(ada, bundle, today));
     EXPECT_EQ(exported().account.xp, 0);
     EXPECT_EQ(error_of(store->export_account("nobody")), "record not found: account 'nobody'");
 }

@@ -62,7 +62,7 @@ void add_progress_routes(Router& router, AppState& state) {
         "/api/streak/:account_id",
         [&](const Request& request, const StreakPrefsRequest& wanted) -> Result<StreakWeek, ApiError> {
             const std::string& id = request.param("account_id");
-            TRY(state.store.set_streak_prefs(id, wanted.weekly_target, wanted.pressure));
+            TRY(state.store.set_streak_prefs(id, local_day(now()), wanted.weekly_target, wanted.pressure));
             return streak_of(state, id);
         });
 }
