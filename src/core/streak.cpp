@@ -26,12 +26,6 @@ bool is_ahead(Day day, Day today) { return day > today + days(1); }
 
 u8 nearest_target(u8 wanted) { return wanted < 5 ? 3 : wanted < 7 ? 5 : 7; }
 
-/// Whether a streak ended before a later one of `length` days began. Most weeks of a streak have at least
-/// three days of practice; a month covers days off, rest days and parts of weeks.
-bool is_over(Day end, Day later_end, u32 length) {
-    return later_end - end > days(30) + days(7) * (length / 3);
-}
-
 u8 days_in_week(const StreakState& streak, Day monday, StreakDay state) {
     u8 count = 0;
     for (Day day = monday; day < monday + days(7); day += days(1)) {
@@ -86,6 +80,7 @@ void StreakState::join(u32 other_current, u32 other_longest, std::optional<Day> 
     normalize();
     forget_days_ahead(today);
     if (other_last && is_ahead(*other_last, today)) other_last.reset();
+    const u32 counted = current;
     StreakState other{.current = other_current,
                       .longest = other_longest,
                       .last_practice = {},
@@ -96,13 +91,16 @@ void StreakState::join(u32 other_current, u32 other_longest, std::optional<Day> 
         for (const auto& [day, state] : days) // it goes on with what was practised here since
             if (state == StreakDay::Played && day > *other.last_practice)
                 other.record_practice(*day_from_key(day));
-        const auto last = day_of(last_practice);
-        if (last && is_over(*last, *other_last, other_current)) current = 0;
+        if (current > 0 && other_last > day_of(last_practice)) {
+            // This one goes on too, by one new day at least, unless it was over when the other began.
+            StreakState here = *this;
+            const Day began = *other_last - std::chrono::days(std::max(other_current, 1U) - 1);
+            if (began > day_of(last_practice)) here.settle_until(began);
+            current = here.current > 0 ? add_saturating(current, 1U) : 0;
+        }
     }
-    if (other.current > current) {
-        current = other.current;
-        repair.reset(); // the days that it would give back are counted now
-    }
+    current = std::max(current, other.current);
+    if (current != counted) repair.reset(); // the days that it would give back are counted now
     longest = std::max({longest, other.longest, current});
     last_practice = std::max(last_practice, other.last_practice);
 }

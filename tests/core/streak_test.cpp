@@ -104,7 +104,7 @@ TEST(Streak, JoinsWhatAnotherMachineCounted) {
         int last;
     } cases[] = {
         {"a longer count", 9, 2, 9, 2},
-        {"a shorter one of the same streak", 2, 2, 4, 2},
+        {"a shorter one that goes on with ours", 2, 2, 5, 2},
         {"an older and longer one that went on here", 9, -3, 10, 0},
         {"one that was over long before ours", 9, -60, 4, 0},
         {"one that began long after ours", 2, 60, 2, 60},

@@ -4,6 +4,8 @@
 #include "engine/pieces.hpp"
 #include "engine/simulated_player.hpp"
 
+#include <future>
+
 namespace zorv {
 namespace {
 
@@ -170,6 +172,18 @@ TEST_F(Practice, ChangesTheRunningSession) {
     for (const char* unfair : {"set_metronome", "restart", "seek", "dance"})
         EXPECT_THAT(control(unfair, "true"),
                     HasSubstr(fmt::format("'{}' is not available in a ranked match", unfair)));
+}
+
+TEST_F(Practice, TwoClicksOnDonePayALessonOnce) {
+    for (int round = 0; round < 30; ++round) {
+        const std::string take = fmt::format(
+            R"({{"account_id":"{}","lesson_id":"u1_l1","instrument":"piano","accuracy_pct":100,"notes_hit":9,"notes_total":9}})",
+            new_account());
+        const auto done = [&] { return value("POST /api/challenges/complete", take); };
+        auto second = std::async(std::launch::async, done);
+        const json::Value one = done(), other = second.get();
+        EXPECT_NE(one.find("replay") == nullptr, other.find("replay") == nullptr);
+    }
 }
 
 TEST_F(Practice, GradesChallengesThatTheInterfaceRuns) {
