@@ -62,19 +62,41 @@ u32 big_endian(std::string_view bytes) {
     return value;
 }
 
-std::string clean_text(std::string_view bytes) { return std::string(trim(lossy_utf8(bytes))); }
+/// Text of an age that did not name its encoding: what isn't UTF-8 is taken as Windows-1252.
+std::string legacy_text(std::string_view bytes) {
+    // Where Windows-1252 differs from Latin-1; what it leaves open is kept as the control character.
+    static constexpr char32_t from_0x80[32] = {
+        0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
+        0x2039, 0x0152, 0x8D,   0x017D, 0x8F,   0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
+        0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
+    if (is_utf8(bytes)) return std::string(bytes);
+    std::string text;
+    for (const char byte : bytes) {
+        const u8 code = static_cast<u8>(byte);
+        append_char(text, code >= 0x80 && code < 0xA0 ? from_0x80[code - 0x80] : code);
+    }
+    return text;
+}
+
+std::string clean_text(std::string_view bytes) { return std::string(trim(legacy_text(bytes))); }
 
 struct Held {
     u32 first = 0, last = 0; // places in TrackReader::struck_, from 1
 };
 
-/// By channel and key. Nothing is held between two tracks.
-using HeldKeys = std::array<Held, 16 * 128>;
+using Programs = std::array<std::optional<u8>, 16>; // by channel, the first one given to it
+
+/// What the tracks of a file share.
+struct File {
+    bool is_one_track{};               // format 0: the whole band in one
+    std::array<Held, 16 * 128> held{}; // by channel and key; nothing is held between two tracks
+    Programs programs{};
+};
 
 class TrackReader {
 public:
-    TrackReader(SongScore& score, HeldKeys& held)
-        : score_(score), held_(held), first_note_(score.notes.size()), first_control_(score.controls.size()) {
+    TrackReader(SongScore& score, File& file)
+        : score_(score), file_(file), first_note_(score.notes.size()), first_control_(score.controls.size()) {
     }
 
     void read(Bytes& events) {
@@ -125,7 +147,8 @@ private:
             break;
         case 0xC:
             score_.controls.push_back(ProgramChange{tick_, 0, channel, a});
-            if (!program_) program_ = a;
+            for (Programs* programs : {&programs_, &file_.programs})
+                if (auto& first = (*programs)[channel]; !first) first = a;
             break;
         }
     }
@@ -160,7 +183,7 @@ private:
     void strike(u8 channel, u8 key, u8 velocity) {
         ++strikes_[channel];
         struck_.push_back({tick_, 0, channel, key, velocity, false});
-        Held& held = held_[channel << 7 | key];
+        Held& held = file_.held[channel << 7 | key];
         const u32 place = static_cast<u32>(struck_.size());
         if (held.first == 0)
             held.first = place;
@@ -171,7 +194,7 @@ private:
 
     /// Of several strikes of one key the oldest ends first.
     void release(u8 channel, u8 key) {
-        Held& held = held_[channel << 7 | key];
+        Held& held = file_.held[channel << 7 | key];
         if (held.first == 0) return;
         Struck& note = struck_[held.first - 1];
         held.first = note.next;
@@ -196,34 +219,56 @@ private:
         for (Struck& note : struck_) {
             if (note.released) continue;
             add_note(note, std::max(tick_, note.tick + 1));
-            held_[note.channel << 7 | note.key] = {};
+            file_.held[note.channel << 7 | note.key] = {};
         }
 
-        const std::size_t notes = score_.notes.size() - first_note_;
-        if (notes == 0 && score_.controls.size() == first_control_) return;
+        const bool has_notes = score_.notes.size() > first_note_;
+        if (!has_notes && score_.controls.size() == first_control_) return;
 
-        u8 channel = notes == 0 ? score_.controls[first_control_].channel() : 0;
-        for (u8 other = 0; notes > 0 && other < 16; ++other)
-            if (strikes_[other] >= strikes_[channel]) channel = other;
+        std::array<u64, 16> track_of{}; // by channel
+        if (file_.is_one_track && std::ranges::count_if(strikes_, std::identity{}) > 1) {
+            for (u8 channel = 0; channel < 16; ++channel)
+                if (strikes_[channel] > 0)
+                    track_of[channel] = add_track(channel, ""); // the name is the piece's
+        } else {
+            const u8 channel = has_notes ? busiest_channel() : score_.controls[first_control_].channel();
+            track_of.fill(add_track(channel, name_));
+        }
+        for (std::size_t i = first_note_; i < score_.notes.size(); ++i) {
+            NoteEvent& note = score_.notes[i];
+            note.track_idx = track_of[note.channel];
+            ++score_.tracks[note.track_idx].note_count;
+        }
+    }
 
+    u8 busiest_channel() const {
+        u8 busiest = 0;
+        for (u8 channel = 1; channel < 16; ++channel)
+            if (strikes_[channel] >= strikes_[busiest]) busiest = channel;
+        return busiest;
+    }
+
+    u64 add_track(u8 channel, std::string_view name) {
         const u64 index = score_.tracks.size();
         const bool drums = channel == percussion_channel;
-        score_.tracks.push_back({.index = index,
-                                 .name = name_.empty() ? fmt::format("Track {}", index + 1) : name_,
-                                 .channel = channel,
-                                 .program = program_.value_or(0),
-                                 .is_percussion = drums,
-                                 .default_hand = drums ? Hand::Accompaniment : Hand::Unassigned,
-                                 .note_count = notes});
-        for (std::size_t i = first_note_; i < score_.notes.size(); ++i) score_.notes[i].track_idx = index;
+        // Many files set up all channels in their first track.
+        const std::optional<u8> program = programs_[channel] ? programs_[channel] : file_.programs[channel];
+        score_.tracks.push_back(
+            {.index = index,
+             .name = name.empty() ? fmt::format("Track {}", index + 1) : std::string(name),
+             .channel = channel,
+             .program = program.value_or(0),
+             .is_percussion = drums,
+             .default_hand = drums ? Hand::Accompaniment : Hand::Unassigned});
+        return index;
     }
 
     SongScore& score_;
-    HeldKeys& held_;
+    File& file_;
     const std::size_t first_note_, first_control_;
     u64 tick_ = 0;
     std::string name_;
-    std::optional<u8> program_;
+    Programs programs_{};
     std::array<u32, 16> strikes_{}; // by channel
     std::vector<Struck> struck_;
     std::vector<Lyric> lyrics_;
@@ -257,8 +302,9 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
 
     SongScore score;
     score.notes.reserve(bytes.size() / 6); // a struck and released note takes no less
-    HeldKeys held{};
+    File file{.is_one_track = format == 0};
     std::size_t tracks = 0;
+    bool names_one_part = false; // the first track: its name is that part's, not the piece's
     // Other programs count their tracks wrongly and add chunks of their own.
     for (std::string_view rest = bytes.substr(std::min<std::size_t>(8 + u64{header}, bytes.size()));
          rest.size() >= 8;) {
@@ -269,11 +315,14 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
             if (chunk.size() < size)
                 return midi_error(fmt::format("malformed midi: track {} is cut off", tracks));
             Bytes events(chunk);
-            TrackReader track(score, held);
+            TrackReader track(score, file);
             track.read(events);
             if (events.fault())
                 return midi_error(fmt::format("malformed midi: track {}: {}", tracks, events.fault()));
-            if (tracks == 1) score.title = track.name();
+            if (tracks == 1) {
+                score.title = track.name();
+                names_one_part = !score.notes.empty();
+            }
         }
         rest.remove_prefix(8 + chunk.size());
     }
@@ -282,6 +331,7 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
     if (division == 0) return midi_error("MIDI header has zero ticks per quarter note");
     if (tracks == 0) return midi_error("MIDI file contains no tracks");
 
+    if ((names_one_part && tracks > 1) || equal_ignoring_case(score.title, "Track 1")) score.title.clear();
     score.ppqn = static_cast<u16>(division);
     score.instrument = instrument_of(score.tracks);
     if (!finish_imported_score(score, fallback_title, ScoreEnd::LastNoteOrControl))

@@ -108,15 +108,36 @@ TEST(MidiReading, NamesPieceAndTracks) {
     EXPECT_EQ(score.tempo_map.tempos, (std::vector<TempoEvent>{{0, 1'000'000, 0}}));
     EXPECT_EQ(score.tempo_map.time_sigs, (std::vector<TimeSigEvent>{{0, 3, 4}}));
     EXPECT_EQ(score.tempo_map.key_sigs, (std::vector<KeySigEvent>{{0, -3, true}}));
-    EXPECT_THAT(score.tracks, ElementsAre(TrackInfo{0, "Fl\uFFFDte", 1, 0, false, Hand::Unassigned, 1},
+    EXPECT_THAT(score.tracks, ElementsAre(TrackInfo{0, "Flöte", 1, 0, false, Hand::Unassigned, 1},
                                           TrackInfo{1, "Track 2", 9, 0, true, Hand::Accompaniment, 1}));
     EXPECT_EQ(score.notes[1].hand, Hand::Accompaniment);
+
+    // A part's own name is not the piece's, and "Track 1" is nobody's.
+    EXPECT_EQ(read(file(1, 96, {latin1 + stop, drums + stop})).title, "Fallback");
+    EXPECT_EQ(read(file(1, 96, {latin1 + stop})).title, "Flöte");
+    EXPECT_EQ(read(file(1, 96, {"\0\xFF\x03\x07Track 1"s + stop, drums + stop})).title, "Fallback");
 
     const SongScore empty = read(file(1, 96, {stop}));
     EXPECT_EQ(empty.title, "Fallback");
     EXPECT_EQ(empty.duration_ms, 0);
     EXPECT_TRUE(empty.measures.empty());
     EXPECT_EQ(empty.difficulty, DifficultyProfile{});
+}
+
+TEST(MidiReading, MakesATrackOfEachChannelWhereTheBandIsInOne) {
+    const std::string band = "\0\xFF\x03\x06"
+                             "Boogie\0\xC0\x19\0\xC1\x21\0\x91\x28\x40\0\x90\x3C\x40\0\x99\x24\x40"
+                             "\x60\x24\0\0\x80\x3C\0\0\x81\x28\0"s;
+    const SongScore score = read(file(0, 96, {band + stop}));
+    EXPECT_EQ(score.title, "Boogie");
+    EXPECT_THAT(score.tracks, ElementsAre(TrackInfo{0, "Track 1", 0, 25, false, Hand::Unassigned, 1},
+                                          TrackInfo{1, "Track 2", 1, 33, false, Hand::Unassigned, 1},
+                                          TrackInfo{2, "Track 3", 9, 0, true, Hand::Accompaniment, 1}));
+    EXPECT_EQ(score.notes[1].channel, 1);
+    // In format 1 they belong together. The program is that of the channel that plays, wherever it is set.
+    const SongScore setup =
+        read(file(1, 96, {"\0\xC0\x19\0\xC1\x21"s + stop, "\0\xC2\x05\0\x91\x28\x40\x60\x28\0"s + stop}));
+    EXPECT_EQ(setup.tracks.at(1).program, 33);
 }
 
 TEST(MidiReading, GivesLyricsToTheNotesTheyStandAt) {
