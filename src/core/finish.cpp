@@ -46,7 +46,7 @@ bool finish_imported_score(SongScore& score, std::string_view fallback_title, Sc
     if (!has_sane_length(score.tempo_map, score_end(score, end))) return false;
     if (score.title.empty()) score.title = trim(fallback_title);
     if (score.title.empty()) score.title = "Untitled";
-    score.tuning = default_tuning(score.instrument);
+    if (score.tuning.open_midi.empty()) score.tuning = default_tuning(score.instrument);
     finish_score(score, end);
     return true;
 }

@@ -12,8 +12,8 @@ enum class ScoreEnd : u8 { LastNote, LastNoteOrControl };
 /// clock times, the bars, the duration and the difficulty. Tracks and their note counts stay as they are.
 void finish_score(SongScore& score, ScoreEnd end = ScoreEnd::LastNote);
 
-/// The same for a score as a file tells it: with raw changes in its tempo map, without a tuning, perhaps
-/// without a title. False if it claims more bars than any piece has.
+/// The same for a score as a file tells it: with raw changes in its tempo map, perhaps without a
+/// tuning or a title. False if it claims more bars than any piece has.
 [[nodiscard]] bool finish_imported_score(SongScore& score, std::string_view fallback_title, ScoreEnd end);
 
 /// Its parts, for a piece that keeps its bars and duration.

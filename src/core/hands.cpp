@@ -2,11 +2,8 @@
 
 #include "core/difficulty.hpp"
 
-#include <algorithm>
 #include <cmath>
 #include <limits>
-#include <span>
-#include <tuple>
 
 namespace zorv {
 namespace {
@@ -126,22 +123,10 @@ private:
 void split_by_pitch(const SongScore& score, const std::map<u64, Notes>& tracks, u8 split) {
     Notes notes;
     for (const auto& [index, of_track] : tracks) notes.insert(notes.end(), of_track.begin(), of_track.end());
-    std::ranges::stable_sort(
-        notes, {}, [](const NoteEvent* note) { return std::tuple(note->start_tick, note->pitch_midi); });
-
-    const u64 together = std::max(score.ppqn / 16, 1);
     HandTracker hands(split);
-    for (auto first = notes.begin(); first != notes.end();) {
-        const auto last = std::find_if(first, notes.end(), [&](const NoteEvent* note) {
-            return note->start_tick - (*first)->start_tick > together;
-        });
-        std::ranges::stable_sort(first, last, {}, &NoteEvent::pitch_midi);
-        hands.assign({first, last});
-        first = last;
-    }
+    visit_strokes(notes, score.ppqn, [&](std::span<NoteEvent*> stroke) { hands.assign(stroke); });
 }
 
-constexpr int frets = 21;
 constexpr f64 same_string_cost = 1'000'000; // for two notes struck together: nobody can
 constexpr f64 hopeless_cost = 100; // above the cheapest way: more than the longest jump could win back
 
@@ -187,7 +172,7 @@ void add_ways(std::vector<Way>& ways, const StringPosition& at, const Step& befo
 std::vector<StringPosition> positions(const NoteEvent& note, const GuitarTuning& tuning) {
     const auto fits = [&](u8 string, int fret) {
         const auto open = open_midi_for_string(tuning, string);
-        return open && fret >= 0 && fret < frets && *open + fret == note.pitch_midi;
+        return open && fret >= 0 && fret <= top_fret && *open + fret == note.pitch_midi;
     };
     if (note.string_num && note.fret && fits(*note.string_num, *note.fret))
         return {{*note.string_num, *note.fret}};
@@ -217,24 +202,25 @@ void assign_string_frets(SongScore& score, const GuitarTuning& tuning) {
     Notes notes;
     for (NoteEvent& note : score.notes)
         if (is_played(note)) notes.push_back(&note);
-    std::ranges::sort(notes, {}, [](const NoteEvent* note) {
-        return std::tuple(note->start_tick, note->pitch_midi, note->id);
-    });
 
     std::vector<Step> chain;
     std::vector<Way> ways;
-    for (NoteEvent* note : notes) {
-        ways.clear();
-        for (const StringPosition& at : positions(*note, tuning))
-            if (chain.empty())
-                ways.push_back({0.25 * at.fret, 0, at, string_bit(at)});
-            else
-                add_ways(ways, at, chain.back(), chain.back().note->start_tick == note->start_tick);
-        if (ways.empty()) continue;
-        const f64 cheapest = std::ranges::min(ways, {}, &Way::cost).cost;
-        std::erase_if(ways, [&](const Way& way) { return way.cost > cheapest + hopeless_cost; });
-        chain.push_back({note, ways});
-    }
+    visit_strokes(notes, score.ppqn, [&](std::span<NoteEvent*> stroke) {
+        bool struck_together = false; // with the note before
+        for (NoteEvent* note : stroke) {
+            ways.clear();
+            for (const StringPosition& at : positions(*note, tuning))
+                if (chain.empty())
+                    ways.push_back({0.25 * at.fret, 0, at, string_bit(at)});
+                else
+                    add_ways(ways, at, chain.back(), struck_together);
+            if (ways.empty()) continue;
+            const f64 cheapest = std::ranges::min(ways, {}, &Way::cost).cost;
+            std::erase_if(ways, [&](const Way& way) { return way.cost > cheapest + hopeless_cost; });
+            chain.push_back({note, ways});
+            struck_together = true;
+        }
+    });
 
     if (!chain.empty()) {
         const auto& last = chain.back().ways;

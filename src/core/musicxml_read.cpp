@@ -3,11 +3,15 @@
 #include "base/numbers.hpp"
 #include "base/text.hpp"
 #include "core/finish.hpp"
+#include "core/grace_notes.hpp"
+#include "core/musicxml_time.hpp"
+#include "core/parts.hpp"
 #include "core/xml.hpp"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <bitset>
 #include <map>
 #include <numeric>
 
@@ -16,19 +20,10 @@ namespace {
 
 using Text = std::optional<std::string_view>;
 using xml::Element;
+using xml::number;
 
 // One element may name thousands of notes or parts, each with its own copy.
 constexpr std::size_t longest_name = 200;
-
-template <class T> std::optional<T> number(Text text) {
-    if (!text) return {};
-    if (text->starts_with('+') && !text->starts_with("+-")) text->remove_prefix(1);
-    return parse_number<T>(*text);
-}
-
-template <class T> std::optional<T> number(const Element& parent, std::string_view child) {
-    return number<T>(parent.child_text(child));
-}
 
 /// A tempo that can be played.
 std::optional<f64> positive(Text text) {
@@ -55,6 +50,29 @@ constexpr Named<f64> quarters[]{{"whole", 4},    {"half", 2},    {"quarter", 1},
                                 {"eighth", 0.5}, {"16th", 0.25}, {"32nd", 0.125}};
 constexpr Named<int> steps[]{{"C", 0}, {"D", 2}, {"E", 4}, {"F", 5}, {"G", 7}, {"A", 9}, {"B", 11}};
 
+using Staves = std::bitset<256>;
+
+/// Notes that name no staff stand on the first.
+u8 staff_number(std::optional<u8> named) { return std::max<u8>(named.value_or(1), 1); }
+
+bool is_tablature(const Element& clef) {
+    return clef.name() == "clef" && equal_ignoring_case(clef.child_text("sign").value_or(""), "TAB");
+}
+
+/// The staves of tablature with notes on them. Others beside them tell the same once more.
+Staves tablature_of(const Element& part) {
+    Staves tablature, used;
+    for (const Element measure : part.children())
+        for (const Element element : measure.children()) {
+            if (element.name() == "attributes")
+                for (const Element clef : element.children())
+                    if (is_tablature(clef)) tablature.set(staff_number(number<u8>(clef.attribute("number"))));
+            if (tablature.any() && element.name() == "note" && element.has_child("pitch"))
+                used.set(staff_number(number<u8>(element, "staff")));
+        }
+    return tablature & used;
+}
+
 struct PartInfo {
     std::string_view name;
     u8 channel = 0;
@@ -64,12 +82,19 @@ struct PartInfo {
 
 class PartReader {
 public:
-    PartReader(SongScore& score, const PartInfo& info)
-        : score_(score), map_(score.tempo_map), info_(info), index_(score.tracks.size()) {}
+    PartReader(SongScore& score, GraceNotes& grace_notes, const PartInfo& info)
+        : score_(score), map_(score.tempo_map), grace_notes_(grace_notes), info_(info),
+          index_(score.tracks.size()), position_(score.ppqn) {}
 
-    void read(const Element& part) {
-        for (const Element measure : part.children())
-            if (measure.name() == "measure") read_measure(measure);
+    /// `bars` are the starts of all measures.
+    void read(const Element& part, std::span<const u64> bars) {
+        tablature_ = tablature_of(part);
+        for (const Element measure : part.children()) {
+            if (measure.name() != "measure") continue;
+            position_.enter_measure(bars.front());
+            bars = bars.subspan(1);
+            read_measure(measure);
+        }
     }
 
     Hand default_hand() const {
@@ -79,21 +104,20 @@ public:
     }
     u64 note_count() const { return note_count_; }
     bool has_tablature() const { return has_tablature_; }
+    /// Without strings unless the part tells them.
+    GuitarTuning tuning() const {
+        GuitarTuning tuning{"custom", "Custom", {}};
+        for (const auto& [line, pitch] : tuning_) tuning.open_midi.push_back(pitch);
+        return tuning;
+    }
 
 private:
     void read_measure(const Element& measure) {
-        cursor_ = last_onset_ = furthest_ = measure_start_;
-        // Behind a pickup or an overfull bar the metre begins anew, or all later bar lines would be off.
-        if (index_ == 0 && measure_start_ != expected_start_)
-            map_.time_sigs.push_back({measure_start_, beats_, beat_type_});
         for (const Element element : measure.children()) {
             const std::string_view name = element.name();
+            position_.follow(element);
             if (name == "note")
                 read_note(element);
-            else if (name == "backup")
-                read_backup(element);
-            else if (name == "forward")
-                read_forward(element);
             else if (name == "attributes")
                 read_attributes(element);
             else if (name == "direction")
@@ -101,55 +125,43 @@ private:
             else if (name == "sound")
                 add_tempo(positive(element.attribute("tempo")));
         }
-        // A pickup bar is as long as what is in it.
-        const u64 whole_note = 4 * u64{score_.ppqn};
-        const u64 length = std::max<u64>(beats_ * whole_note / beat_type_, 1);
-        expected_start_ = add_saturating(measure_start_, length);
-        const bool is_pickup = measure.attribute("implicit") == "yes" && furthest_ > measure_start_;
-        measure_start_ = is_pickup ? furthest_ : std::max(expected_start_, furthest_);
-    }
-
-    u64 ticks(u64 duration) const {
-        const u64 ppqn = score_.ppqn;
-        if (ppqn % divisions_ == 0) return multiply_saturating(duration, ppqn / divisions_);
-        return add_saturating(multiply_saturating(duration, ppqn), divisions_ / 2) / divisions_;
-    }
-
-    void advance(u64 ticks) {
-        cursor_ = add_saturating(cursor_, ticks);
-        furthest_ = std::max(furthest_, cursor_);
-    }
-
-    void read_backup(const Element& backup) {
-        if (const auto duration = number<u64>(backup, "duration"))
-            cursor_ -= std::min(ticks(*duration), cursor_);
-    }
-
-    void read_forward(const Element& forward) {
-        if (const auto duration = number<u64>(forward, "duration")) advance(ticks(*duration));
     }
 
     void read_attributes(const Element& attributes) {
-        if (const auto divisions = number<u64>(attributes, "divisions").value_or(0)) divisions_ = divisions;
         if (const auto key = attributes.child("key"))
             if (const auto fifths = number<i8>(*key, "fifths");
                 fifths && (index_ == 0 || map_.key_sigs.empty())) {
                 const bool is_minor = equal_ignoring_case(key->child_text("mode").value_or(""), "minor");
-                map_.key_sigs.push_back({cursor_, *fifths, is_minor});
+                map_.key_sigs.push_back({position_.now(), *fifths, is_minor});
             }
-        if (const auto time = attributes.child("time")) {
-            const u8 beats = number<u8>(*time, "beats").value_or(0);
-            const u8 beat_type = number<u8>(*time, "beat-type").value_or(0);
-            if (beats != 0 && beat_type != 0) {
-                if (index_ == 0 || map_.time_sigs.empty())
-                    map_.time_sigs.push_back({cursor_, beats, beat_type});
-                beats_ = beats;
-                beat_type_ = beat_type;
-            }
+        for (const Element element : attributes.children()) {
+            has_tablature_ |= is_tablature(element);
+            if (element.name() == "transpose") read_transposition(element);
+            if (element.name() == "staff-details") read_tuning(element);
         }
-        for (const Element clef : attributes.children())
-            if (clef.name() == "clef" && equal_ignoring_case(clef.child_text("sign").value_or(""), "TAB"))
-                has_tablature_ = true;
+    }
+
+    /// For one staff, or else for all.
+    void read_transposition(const Element& transpose) {
+        const u8 staff = number<u8>(transpose.attribute("number")).value_or(all_staves);
+        if (staff == all_staves) transposition_.clear();
+        const i64 octaves = number<i32>(transpose, "octave-change").value_or(0);
+        transposition_[staff] = round_to<i32>(number<f64>(transpose, "chromatic").value_or(0)) + 12 * octaves;
+    }
+
+    i64 transposition_of(u8 staff) const {
+        auto found = transposition_.find(staff_number(staff));
+        if (found == transposition_.end()) found = transposition_.find(all_staves);
+        return found == transposition_.end() ? 0 : found->second;
+    }
+
+    void read_tuning(const Element& staff) {
+        for (const Element string : staff.children()) {
+            const u8 line = number<u8>(string.attribute("line")).value_or(0); // from the lowest
+            if (string.name() != "staff-tuning" || line == 0 || line > most_strings) continue;
+            if (const auto pitch = read_pitch(string, "tuning-step", "tuning-octave", "tuning-alter"))
+                tuning_[line] = clamp_pitch(*pitch);
+        }
     }
 
     void read_direction(const Element& direction) {
@@ -182,28 +194,22 @@ private:
     void add_tempo(std::optional<f64> quarters_per_minute) {
         if (!quarters_per_minute) return;
         const u32 us = std::max<u32>(round_to<u32>(60'000'000 / *quarters_per_minute), 1);
-        map_.tempos.push_back({cursor_, us, 0});
+        map_.tempos.push_back({position_.now(), us, 0});
     }
 
     void read_note(const Element& element) {
-        u64 start = cursor_, length = 0;
-        if (!element.has_child("grace")) {
-            length = ticks(number<u64>(element, "duration").value_or(0));
-            if (element.has_child("chord"))
-                start = last_onset_;
-            else {
-                last_onset_ = cursor_;
-                advance(length);
-            }
-        }
-        if (element.has_child("rest")) return;
-        const auto pitch = read_pitch(element);
+        const auto written = element.child("pitch");
+        if (!written || element.has_child("rest")) return;
+        const auto pitch = read_pitch(*written, "step", "octave", "alter");
         if (!pitch) return;
 
-        const u8 staff = number<u8>(element, "staff").value_or(0);
-        NoteEvent note{.pitch_midi = *pitch,
-                       .start_tick = start,
-                       .duration_ticks = length,
+        u8 staff = number<u8>(element, "staff").value_or(0);
+        if (tablature_.any() && !tablature_[staff_number(staff)]) return;
+        const u8 sounding = clamp_pitch(*pitch + transposition_of(staff));
+        if (tablature_.any()) staff = 0; // as if it were alone: nobody's left hand
+        NoteEvent note{.pitch_midi = sounding,
+                       .start_tick = position_.note_start(),
+                       .duration_ticks = position_.note_length(),
                        .velocity = velocity_,
                        .channel = info_.channel,
                        .track_idx = index_,
@@ -220,22 +226,26 @@ private:
 
         note.dynamic_marking = marking_;
         if (const auto lyric = element.child("lyric")) note.lyric = lyric->child_text("text");
-        if (ties.start) tied_[{*pitch, staff}] = score_.notes.size();
+        if (ties.start) tied_[{sounding, staff}] = score_.notes.size();
+        if (element.has_child("grace"))
+            grace_notes_.add(note, score_.notes.size(), element.child_text("voice").value_or(""),
+                             element.has_child("chord"));
         score_.notes.push_back(std::move(note));
         ++note_count_;
     }
 
-    static std::optional<u8> read_pitch(const Element& note) {
-        const auto pitch = note.child("pitch");
-        if (!pitch) return {};
-        std::string step(pitch->child_text("step").value_or(""));
+    /// May lie beyond the range of MIDI until it is transposed.
+    static std::optional<i64> read_pitch(const Element& pitch, std::string_view step_name,
+                                         std::string_view octave_name, std::string_view alter_name) {
+        std::string step(pitch.child_text(step_name).value_or(""));
         if (step.size() == 1) step[0] &= ~0x20; // to upper case
         const int semitone = find_or(steps, Text(step), -1);
         if (semitone < 0) return {};
-        const i64 octave = number<i32>(*pitch, "octave").value_or(4);
-        const i64 alter = round_to<i32>(number<f64>(*pitch, "alter").value_or(0));
-        return static_cast<u8>(std::clamp<i64>(semitone + 12 * (octave + 1) + alter, 0, 127));
+        const i64 octave = number<i32>(pitch, octave_name).value_or(4);
+        return semitone + 12 * (octave + 1) + round_to<i32>(number<f64>(pitch, alter_name).value_or(0));
     }
+
+    static u8 clamp_pitch(i64 pitch) { return static_cast<u8>(std::clamp<i64>(pitch, 0, 127)); }
 
     Hand hand_of(u8 staff) {
         if (info_.is_percussion) return Hand::Accompaniment;
@@ -262,28 +272,41 @@ private:
         return ties;
     }
 
-    /// Joins a note to the one it is tied to, if there is one: on its own staff, or else on another.
+    /// Joins a note to the one it is tied to, if there is one that lasts until it begins: on its own staff,
+    /// or else on another.
     bool lengthen_tied_note(const NoteEvent& note, u8 staff, bool goes_on) {
+        const u64 rounding = score_.ppqn / 64;
+        const auto touches = [&](const auto& tied) {
+            const NoteEvent& first = score_.notes[tied.second];
+            return tied.first.first == note.pitch_midi && first.start_tick <= note.start_tick &&
+                   add_saturating(end_tick(first), rounding) >= note.start_tick;
+        };
         auto found = tied_.find({note.pitch_midi, staff});
-        if (found == tied_.end()) found = tied_.lower_bound({note.pitch_midi, 0});
-        if (found == tied_.end() || found->first.first != note.pitch_midi) return false;
+        if (found == tied_.end() || !touches(*found))
+            found = std::find_if(tied_.lower_bound({note.pitch_midi, 0}),
+                                 tied_.upper_bound({note.pitch_midi, 255}), touches);
+        if (found == tied_.end() || !touches(*found)) return false;
         NoteEvent& first = score_.notes[found->second];
-        if (end_tick(note) > first.start_tick) first.duration_ticks = end_tick(note) - first.start_tick;
+        first.duration_ticks = std::max(end_tick(note), end_tick(first)) - first.start_tick;
         if (!goes_on) tied_.erase(found);
         return true;
     }
 
+    static constexpr u8 all_staves = 0;
+    static constexpr u8 most_strings = 8;
+
     SongScore& score_;
     TempoMap& map_; // raw changes, in any order
+    GraceNotes& grace_notes_;
     const PartInfo info_;
     const u64 index_;
 
-    u64 divisions_ = 1; // of a quarter note
-    u8 beats_ = 4, beat_type_ = 4;
+    MusicXmlPosition position_;
+    Staves tablature_;                // if any, no other staff counts
+    std::map<u8, i64> transposition_; // semitones by staff
+    std::map<u8, u8> tuning_;         // open strings by line
     u8 velocity_ = plain_velocity;
     std::optional<std::string> marking_;
-    u64 measure_start_ = 0, cursor_ = 0, last_onset_ = 0, furthest_ = 0;
-    u64 expected_start_ = 0; // of the measure, by the metre
     bool has_upper_staff_ = false, has_lower_staff_ = false;
     u64 note_count_ = 0;
     bool has_tablature_ = false;
@@ -335,29 +358,41 @@ std::map<std::string_view, PartInfo> part_list_of(const Element& root) {
 
 /// Fine enough to hold every duration exactly, where a score can be.
 u16 resolution_of(const Element& root) {
+    constexpr u64 finest = 32767, usual = 480;
     u64 multiple = 1;
-    bool found = false;
+    bool found = false, has_grace_notes = false;
     for (const Element element : root.descendants()) {
+        has_grace_notes |= element.name() == "grace";
         if (element.name() != "divisions") continue;
         const u64 divisions = number<u64>(element.text()).value_or(0);
         if (divisions == 0) continue;
         multiple = multiply_saturating(multiple / std::gcd(multiple, divisions), divisions);
         found = true;
     }
-    return found && multiple <= 32767 ? static_cast<u16>(multiple) : 480;
+    if (!found || multiple > finest) return usual;
+    // Durations don't tell how short a grace note is.
+    const u64 finer = has_grace_notes ? std::lcm(multiple, usual) : multiple;
+    return static_cast<u16>(finer <= finest ? finer : multiple);
 }
 
-/// Whether it is written for strings.
-bool add_part(SongScore& score, const Element& part, const std::map<std::string_view, PartInfo>& list) {
+/// What all parts share.
+struct Piece {
+    std::map<std::string_view, PartInfo> part_list;
+    MusicXmlBars bars;
+    GraceNotes grace_notes{};
+    bool has_tablature = false;
+};
+
+void add_part(SongScore& score, const Element& part, Piece& piece) {
     const u64 index = score.tracks.size();
     const std::string unlisted = fmt::format("Part {}", index + 1);
     PartInfo info{.name = unlisted, .channel = static_cast<u8>(std::min<u64>(index, 15))};
-    if (const auto listed = list.find(part.attribute("id").value_or("")); listed != list.end())
-        info = listed->second;
+    const auto listed = piece.part_list.find(part.attribute("id").value_or(""));
+    if (listed != piece.part_list.end()) info = listed->second;
     if (info.program != 0) score.controls.push_back(ProgramChange{0, 0, info.channel, info.program});
 
-    PartReader reader(score, info);
-    reader.read(part);
+    PartReader reader(score, piece.grace_notes, info);
+    reader.read(part, piece.bars.starts);
     score.tracks.push_back({.index = index,
                             .name = std::string(first_chars(info.name, longest_name)),
                             .channel = info.channel,
@@ -365,17 +400,8 @@ bool add_part(SongScore& score, const Element& part, const std::map<std::string_
                             .is_percussion = info.is_percussion,
                             .default_hand = reader.default_hand(),
                             .note_count = reader.note_count()});
-    return reader.has_tablature();
-}
-
-bool is_guitar_track(const TrackInfo& track) {
-    return track.program / 8 == 3 || lower_ascii(track.name).find("guitar") != std::string::npos;
-}
-
-bool is_bass_track(const TrackInfo& track) {
-    const std::string name = lower_ascii(track.name);
-    return track.program / 8 == 4 || name.find("bass guitar") != name.npos ||
-           name.find("electric bass") != name.npos;
+    if (score.tuning.open_midi.empty()) score.tuning = reader.tuning();
+    piece.has_tablature |= reader.has_tablature();
 }
 
 InstrumentKind instrument_of(std::vector<TrackInfo> pitched, bool has_tablature) {
@@ -401,16 +427,17 @@ Result<SongScore, ScoreError> read_musicxml_str(std::string_view text, std::stri
             fmt::format("unsupported root element <{}>; expected <score-partwise>", root.name()));
 
     SongScore score;
-    bool has_tablature = false;
     score.title = title_of(root);
     score.composer = composer_of(root);
     score.ppqn = resolution_of(root);
-    const auto list = part_list_of(root);
+    Piece piece{part_list_of(root), lay_out_bars(root, score.ppqn)};
+    score.tempo_map.time_sigs = std::move(piece.bars.time_sigs);
     for (const Element part : root.children())
-        if (part.name() == "part") has_tablature |= add_part(score, part, list);
+        if (part.name() == "part") add_part(score, part, piece);
     if (score.tracks.empty()) return xml_error("MusicXML document contains no <part> elements");
 
-    score.instrument = instrument_of(score.tracks, has_tablature);
+    score.instrument = instrument_of(score.tracks, piece.has_tablature);
+    piece.grace_notes.put_before_beats(score);
     if (!finish_imported_score(score, fallback_title, ScoreEnd::LastNote))
         return xml_error("the piece has too many bars");
     return score;

@@ -48,7 +48,8 @@ Result<std::string, ScoreError> read_entry(zip_file_t* entry, std::string_view n
             return mxl_error(
                 fmt::format("MXL entry '{}' exceeds {}-byte uncompressed limit", name, largest_entry));
     }
-    if (const std::size_t valid = valid_utf8_size(text); valid < text.size())
+    if (const std::size_t valid = valid_utf8_size(text);
+        valid < text.size() && !xml::names_other_encoding(text))
         return mxl_error(
             fmt::format("MXL entry '{}' is not valid UTF-8: invalid sequence at byte {}", name, valid));
     return text;

@@ -54,6 +54,8 @@ std::optional<std::string_view> Element::child_text(std::string_view name) const
 /// Fills a document from expat's events.
 class Parser {
 public:
+    explicit Parser(const char* encoding) : expat_(XML_ParserCreate(encoding), &XML_ParserFree) {}
+
     Result<Document, std::string> parse(std::string_view text) {
         if (text.size() > INT_MAX) return fail(std::string("the document is too large"));
         XML_SetUserData(expat_.get(), this);
@@ -127,15 +129,24 @@ private:
 
     void end_text() { at_start_ = false; }
 
-    std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> expat_{XML_ParserCreate("UTF-8"),
-                                                                        &XML_ParserFree};
+    std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> expat_;
     Document document_;
     std::vector<u32> open_; // elements
     bool at_start_ = false; // of the last element, with nothing but text read since
     std::string refusal_;
 };
 
-Result<Document, std::string> Document::parse(std::string_view text) { return Parser().parse(text); }
+Result<Document, std::string> Document::parse(std::string_view text) {
+    const bool is_utf16 = text.substr(0, 2).find('\0') != text.npos; // its first characters are ASCII
+    return Parser(is_utf8(text) && !is_utf16 ? "UTF-8" : nullptr).parse(text);
+}
+
+bool names_other_encoding(std::string_view text) {
+    if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF")) return true; // UTF-16
+    const std::string declaration = lower_ascii(text.substr(0, text.find("?>")));
+    return declaration.starts_with("<?xml") && declaration.find("encoding") != declaration.npos &&
+           declaration.find("utf-8") == declaration.npos;
+}
 
 std::string escape(std::string_view text) {
     std::string escaped;

@@ -2,6 +2,7 @@
 // A whole XML document as a flat, read-only tree: elements in document order, each knowing where it ends.
 // Depth costs nothing, and the texts live as long as the document.
 
+#include "base/numbers.hpp"
 #include "base/result.hpp"
 #include "base/types.hpp"
 
@@ -60,10 +61,21 @@ private:
     Iterator begin_, end_;
 };
 
+/// A text or the text of a child as a number, with or without a plus sign.
+template <class T> std::optional<T> number(std::optional<std::string_view> text) {
+    if (!text) return {};
+    if (text->starts_with('+') && !text->starts_with("+-")) text->remove_prefix(1);
+    return parse_number<T>(*text);
+}
+template <class T> std::optional<T> number(const Element& parent, std::string_view child) {
+    return number<T>(parent.child_text(child));
+}
+
 class Document {
 public:
-    /// Strict. A document type declaration may name a file, which is never loaded; one that declares
-    /// anything itself is refused, and so are entities other than XML's own.
+    /// Strict. Text that is UTF-8 is read as such, whatever it claims to be; other text as what it claims, if
+    /// that is UTF-16 or Latin-1. A document type declaration may name a file, which is never loaded; one
+    /// that declares anything itself is refused, and so are entities other than XML's own.
     static Result<Document, std::string> parse(std::string_view text);
 
     Element root() const { return {*this, 0}; }
@@ -93,6 +105,9 @@ private:
     std::vector<Node> nodes_;
     std::vector<Attribute> attributes_;
 };
+
+/// Whether a document claims to be something else than UTF-8.
+bool names_other_encoding(std::string_view text);
 
 /// For element texts and attribute values. Drops the characters that no XML document may hold.
 std::string escape(std::string_view text);

@@ -84,6 +84,9 @@ TEST(Frets, KeepTheHandStillAndLow) {
     EXPECT_THAT(positions(score_of({{43}, {50}, {55}, {59}, {62}, {67}})),
                 ElementsAre("6/3", "5/5", "4/5", "3/4", "2/3", "1/3"));
     EXPECT_THAT(positions(score_of({{39}, {40}, {90}})), ElementsAre("-", "6/0", "-"));
+    // Strummed from string to string it is still one chord.
+    EXPECT_THAT(positions(score_of({{43, 0}, {50, 6}, {55, 12}, {59, 18}, {62, 24}, {67, 30}})),
+                ElementsAre("6/3", "5/5", "4/5", "3/4", "2/3", "1/3"));
     // The last note decides where the ones before it lie.
     EXPECT_THAT(positions(score_of({{74}, {76, 480}, {79, 960}, {84, 1440}})),
                 ElementsAre("2/15", "2/17", "2/20", "1/20"));

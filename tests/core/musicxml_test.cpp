@@ -90,34 +90,108 @@ TEST(MusicXmlReading, FindsTitleAndComposer) {
     EXPECT_EQ(read(document({""}, credits)).composer, "B");
 }
 
-TEST(MusicXmlReading, TimesNotesChordsVoicesAndGraceNotes) {
-    const std::string attributes = "<attributes><divisions>2</divisions></attributes>";
+std::string attributes(std::string_view content) {
+    return fmt::format("<attributes>{}</attributes>", content);
+}
+
+TEST(MusicXmlReading, TimesNotesChordsAndVoices) {
     EXPECT_THAT(notes(read(document(
-                    {measure(attributes + note("C4", 2) + note("D5", 0, "<grace/>") +
+                    {measure(attributes("<divisions>2</divisions>") + note("C4", 2) +
                              note("E4", 2, "<chord/>") + "<note><rest/><duration>1</duration></note>" +
                              note("G4", 1) + "<backup><duration>4</duration></backup>" + note("C3", 4) +
                              "<forward><duration>2</duration></forward>" + note("D3", 2))}))),
-                ElementsAre("48@0+4", "60@0+2", "64@0+2", "74@2+0", "67@3+1", "50@6+2"));
+                ElementsAre("48@0+4", "60@0+2", "64@0+2", "67@3+1", "50@6+2"));
+}
+
+// What is closer than 35 ms counts as one chord, so each needs a time of its own.
+TEST(MusicXmlReading, LetsGraceNotesTakeTurnsBeforeTheirBeat) {
+    const auto grace = [](std::string_view pitch, std::string_view more = "") {
+        return note(pitch, 0, fmt::format("<grace/>{}", more));
+    };
+    const std::string one = attributes("<divisions>1</divisions>"); // too coarse for them
+    EXPECT_THAT(notes(read(document({measure(one + grace("D4") + note("C4", 1) + grace("F4") + grace("G4") +
+                                             grace("B4", "<chord/>") + note("E4", 1))}))),
+                ElementsAre("60@0+480", "62@0+0", "65@360+60", "67@420+60", "71@420+60", "64@480+480"));
+    // At 300 quarters a minute an eighth of one is too short; a 32nd before leaves no room for three.
+    EXPECT_THAT(notes(read(document(
+                    {measure("<sound tempo='300'/>" + one + note("C4", 1) + grace("F4") + note("E4", 1))}))),
+                ElementsAre("60@0+480", "65@384+96", "64@480+480"));
+    EXPECT_THAT(notes(read(document({measure(attributes("<divisions>4</divisions>") + note("C4", 1) +
+                                             grace("D4") + grace("E4") + note("F4", 1))}))),
+                ElementsAre("60@0+120", "62@40+40", "64@80+40", "65@120+120"));
+    // Tied to its main note, it lasts as long.
+    EXPECT_THAT(notes(read(document({measure(one + note("C4", 1) + grace("E4", "<tie type='start'/>") +
+                                             note("E4", 1, "<tie type='stop'/>"))}))),
+                ElementsAre("60@0+480", "64@420+540"));
+}
+
+/// Where the bars begin, in quarter notes. Each part has a length for each of its bars; 'x' marks an implicit
+/// one.
+std::vector<u64> bars(const std::vector<std::vector<std::string>>& parts, std::string_view time = "") {
+    std::vector<std::string> texts;
+    for (const auto& lengths : parts) {
+        texts.push_back("");
+        for (const std::string& length : lengths)
+            texts.back() +=
+                measure((texts.back().empty() ? attributes(time) : "") + note("C4", length[0] - '0'),
+                        length.ends_with('x') ? "implicit='yes'" : "");
+    }
+    std::vector<u64> starts;
+    for (const MeasureMarker& bar : read(document(texts)).measures) starts.push_back(bar.start_tick / 480);
+    return starts;
 }
 
 TEST(MusicXmlReading, LaysOutBars) {
-    const auto starts = [](std::string_view first, std::string_view attributes = "") {
-        return read(document({measure(first, attributes) + measure(note("C4", 1))})).notes.back().start_tick;
-    };
-    EXPECT_EQ(starts(note("C4", 1)), 1920u);
-    EXPECT_EQ(starts(note("C4", 1), "implicit='yes'"), 480u);
-    EXPECT_EQ(starts(note("C4", 5)), 2400u);
-    EXPECT_EQ(starts("<attributes><time><beats>3</beats><beat-type>8</beat-type></time></attributes>"), 720u);
-    EXPECT_EQ(starts("<backup><duration>9</duration></backup>" + note("C4", 1)), 1920u);
+    EXPECT_THAT(bars({{"4", "2", "4"}}), ElementsAre(0, 4, 8));          // a short bar fills its metre
+    EXPECT_THAT(bars({{"1", "4", "4"}}), ElementsAre(0, 1, 5));          // but not an upbeat
+    EXPECT_THAT(bars({{"4", "3", "1x", "4"}}), ElementsAre(0, 4, 7, 8)); // nor one that a repeat divides,
+    EXPECT_THAT(bars({{"4", "2", "1x", "4"}}), ElementsAre(0, 4, 6, 7)); // as the mark says
+    EXPECT_THAT(bars({{"4", "3", "1", "3", "4"}}), ElementsAre(0, 4, 7, 8, 12)); // or its two halves
+    EXPECT_THAT(bars({{"4", "5", "4"}}), ElementsAre(0, 4, 8, 9)); // the fifth beat has a line before it
+    // As long in every part: the longest tells.
+    EXPECT_THAT(bars({{"1", "4", "4"}, {"2", "5", "4"}}), ElementsAre(0, 2, 6, 7));
+    EXPECT_THAT(bars({{"5", "5"}, {"5", "5"}}, "<time><beats>3+2</beats><beat-type>4</beat-type></time>"),
+                ElementsAre(0, 5));
+}
 
-    // Behind a pickup and an overfull bar the bar lines stay where they are written.
-    std::vector<u64> lines;
-    for (const MeasureMarker& bar :
-         read(document({measure(note("C4", 1), "implicit='yes'") + measure(note("C4", 4)) +
-                        measure(note("C4", 5)) + measure(note("C4", 1))}))
-             .measures)
-        lines.push_back(bar.start_tick);
-    EXPECT_THAT(lines, ElementsAre(0, 480, 2400, 4320, 4800));
+TEST(MusicXmlReading, SoundsTransposingPartsAsTheySound) {
+    const auto transpose = [](std::string_view staff, int semitones, int octaves) {
+        return attributes(
+            fmt::format("<transpose {}><chromatic>{}</chromatic><octave-change>{}</octave-change>"
+                        "</transpose>",
+                        staff, semitones, octaves));
+    };
+    const std::string lower = "<staff>2</staff>";
+    EXPECT_THAT(
+        notes(read(document({measure(transpose("", 0, -1) + note("E3", 1) + transpose("number='2'", -2, 0) +
+                                     note("C4", 1, lower) + note("C4", 1))}))),
+        ElementsAre("40@0+480", "58@480+480", "48@960+480"));
+}
+
+TEST(MusicXmlReading, CountsATablatureAlone) {
+    const std::string staves = attributes(
+        "<clef number='1'><sign>G</sign></clef><clef number='2'><sign>TAB</sign></clef>"
+        "<staff-details number='2'><staff-tuning line='1'><tuning-step>D</tuning-step><tuning-octave>2"
+        "</tuning-octave></staff-tuning><staff-tuning line='2'><tuning-step>A</tuning-step><tuning-octave>2"
+        "</tuning-octave></staff-tuning></staff-details>");
+    const SongScore score = read(
+        document({measure(staves + note("D2", 4, "<staff>1</staff>") +
+                          "<backup><duration>4</duration></backup>" + note("D2", 4, "<staff>2</staff>"))}));
+    EXPECT_THAT(notes(score), ElementsAre("38@0+1920"));
+    EXPECT_EQ(score.notes[0].hand, Hand::Unassigned);
+    EXPECT_THAT(score.tuning.open_midi, ElementsAre(38, 45));
+}
+
+TEST(MusicXmlReading, ReadsOtherEncodings) {
+    const std::string latin1 = document({""}, "<movement-title>F\xFCr</movement-title>");
+    EXPECT_EQ(read("<?xml version='1.0' encoding='ISO-8859-1'?>" + latin1).title, "Für");
+    std::string utf16 = "\xFF\xFE";
+    for (const char c : "<?xml version='1.0' encoding='UTF-16'?>" + latin1) utf16 += {c, '\0'};
+    EXPECT_EQ(read(utf16).title, "Für");
+    EXPECT_EQ(read("<?xml version='1.0' encoding='UTF-16'?>" +
+                   document({""}, "<movement-title>Für</movement-title>"))
+                  .title,
+              "Für");
 }
 
 TEST(MusicXmlReading, FindsAResolutionForAllParts) {
@@ -136,6 +210,9 @@ TEST(MusicXmlReading, JoinsTiedNotes) {
     EXPECT_THAT(notes(read(document({measure(note("C4", 4, start)) + measure(note("C4", 4, start + stop)) +
                                      measure(note("C4", 1, stop) + note("C4", 1, stop))}))),
                 ElementsAre("60@0+4320", "60@4320+480"));
+    // One that never ends joins no later note.
+    EXPECT_THAT(notes(read(document({measure(note("C4", 1, start) + note("D4", 1) + note("C4", 1, stop))}))),
+                ElementsAre("60@0+480", "62@480+480", "60@960+480"));
     // A note may change its staff on the way, but not its part.
     const std::string upper = "<staff>1</staff>", lower = "<staff>2</staff>";
     const SongScore score = read(
