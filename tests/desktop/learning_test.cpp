@@ -104,6 +104,30 @@ TEST_F(Learning, LeavesASongItsHandsUntilATrackIsGivenToOne) {
     EXPECT_EQ(text(value("GET /api/library/song/free/score?account_id=" + bob)["notes"][0]["hand"]), "right");
 }
 
+/// All in one track: a low D and a run for the guitar, a low E for the bass, a drum.
+constexpr const char* band_file = "TVRoZAAAAAYAAAABAeBNVHJrAAAAUwDAGQDBIQCQJlAAkShQAJkkUINggCYAAIEoAACJJA"
+                                  "AAkEBQeIBAAACQQ1B4gEMAAJBFUHiARQAAkEhQeIBIAACQSlB4gEoAAJBMUHiATAAA/y8A";
+
+TEST_F(Learning, GivesALearnerTheirPartOfABand) {
+    const json::Value song = value(
+        "POST /api/library/" + ada + "/import",
+        json::compact(json::Value{
+            {"title", ""}, {"filename", "a.mid"}, {"instrument", "guitar"}, {"content_base64", band_file}}));
+    const std::string id = text(song["id"]);
+    const auto hands = [&] {
+        const json::Value score = value("GET /api/library/song/" + id + "/score?account_id=" + ada);
+        std::vector<std::string> list;
+        for (const json::Value& note : score["notes"].array())
+            list.push_back(text(note["hand"]).substr(0, 1));
+        return list;
+    };
+    // Nobody could get past the low D: it is left to the program, like all that others play.
+    EXPECT_THAT(hands(), ElementsAre("a", "a", "a", "u", "u", "u", "u", "u", "u"));
+    value("PUT /api/library/" + ada + "/" + id + "/hand-config",
+          R"({"split_midi":60,"track_overrides":{"0":"accompaniment","1":"left"}})");
+    EXPECT_THAT(hands(), ElementsAre("a", "u", "a", "a", "a", "a", "a", "a", "a"));
+}
+
 TEST_F(Learning, ImportsSongsAndRemovesThem) {
     // One bar: a whole note at 120 quarters a minute.
     const std::string midi = "TVRoZAAAAAYAAAABAeBNVHJrAAAADQCQPECPAIA8AAD/LwA=";
