@@ -41,10 +41,13 @@ MidiStatus MidiShared::status() const {
 Result<void, MidiError> MidiShared::send(const std::vector<MidiEvent>& events) {
     std::lock_guard lock(output_mutex);
     if (!output) return fail(MidiError{MidiError::Kind::no_output, {}});
-    for (const auto& event : events)
-        if (const auto bytes = event.bytes(); !bytes.empty())
-            if (const auto sent = output->send(bytes); !sent)
-                return fail(MidiError{MidiError::Kind::send, sent.error()});
+    for (const auto& event : events) {
+        const auto bytes = event.bytes();
+        if (bytes.empty()) continue;
+        echoes.expect(output_name, bytes);
+        if (const auto sent = output->send(bytes); !sent)
+            return fail(MidiError{MidiError::Kind::send, sent.error()});
+    }
     return {};
 }
 
@@ -117,33 +120,51 @@ void MidiConnections::disconnect_inputs() {
 }
 
 Result<void, MidiError> MidiConnections::connect_output(const std::string& name) {
-    if (!contains(TRY(list_outputs()), name)) return fail(MidiError{MidiError::Kind::port_not_found, name});
-    disconnect_output();
-    auto port = devices_->open_output(name);
-    if (!port) return fail(MidiError{MidiError::Kind::connection, port.error()});
-    {
-        std::lock_guard lock(shared_->output_mutex);
-        shared_->output = *std::move(port);
+    if (!contains(TRY(list_outputs()), name)) {
+        if (!shared_->output) output_ = name; // until it is switched on
+        return fail(MidiError{MidiError::Kind::port_not_found, name});
     }
-    output_name_ = name;
-    publish();
+    disconnect_output();
+    output_ = name;
+    TRY(open_output());
     log::info(log_target, "Connected hardware MIDI output: {}", name);
     return {};
 }
 
 void MidiConnections::disconnect_output() {
     (void)shared_->send(silence());
+    close_output();
+    output_.reset();
+}
+
+Result<void, MidiError> MidiConnections::open_output() {
+    auto port = devices_->open_output(*output_);
+    if (!port) return fail(MidiError{MidiError::Kind::connection, port.error()});
+    {
+        std::lock_guard lock(shared_->output_mutex);
+        shared_->output = *std::move(port);
+        shared_->output_name = *output_;
+    }
+    publish();
+    return {};
+}
+
+void MidiConnections::close_output() {
     std::unique_ptr<MidiOutputPort> port; // closes behind the lock: a driver may take its time
     {
         std::lock_guard lock(shared_->output_mutex);
         port = std::move(shared_->output);
     }
     port.reset();
-    output_name_.reset();
     publish();
 }
 
 void MidiConnections::poll() {
+    follow_keyboards();
+    follow_output();
+}
+
+void MidiConnections::follow_keyboards() {
     const auto listed = list_inputs();
     if (!listed) return log::warn(log_target, "Hot-plug port scan failed: {}", listed.error().text());
     drop_vanished(*listed);
@@ -161,6 +182,23 @@ void MidiConnections::poll() {
     }
 }
 
+void MidiConnections::follow_output() {
+    if (!output_) return;
+    const auto listed = list_outputs();
+    if (!listed) return;
+    const bool is_there = contains(*listed, *output_);
+    if (shared_->output && (!is_there || shared_->output->is_lost())) {
+        log::warn(log_target, "Connected MIDI output vanished: {}", *output_);
+        close_output();
+    }
+    if (shared_->output || !is_there) return;
+    if (const auto opened = open_output(); !opened)
+        return log::debug(log_target, "MIDI output '{}' appeared but connect failed: {}", *output_,
+                          opened.error().text());
+    (void)shared_->send(silence()); // it may still sound what it played when the cable came off
+    log::info(log_target, "Connected MIDI output: {}", *output_);
+}
+
 std::chrono::nanoseconds MidiConnections::tick() {
     const auto now = MidiShared::Clock::now();
     if (now >= next_poll_) {
@@ -172,6 +210,7 @@ std::chrono::nanoseconds MidiConnections::tick() {
 
 Result<void, MidiError> MidiConnections::open_input(const std::string& name) {
     auto receive = [shared = shared_, name, parser = MidiParser()](std::span<const u8> bytes) mutable {
+        if (shared->echoes.take(name, bytes)) return;
         const auto events = parser.parse(bytes);
         for (const auto& event : events) shared->keyboards.follow(event);
         shared->deliver(name, events);
@@ -195,7 +234,7 @@ std::vector<std::string> MidiConnections::open_names() const {
 void MidiConnections::drop_vanished(const std::vector<std::string>& listed) {
     std::vector<std::string> vanished;
     std::erase_if(inputs_, [&](const Input& input) {
-        if (contains(listed, input.name)) return false;
+        if (contains(listed, input.name) && !input.port->is_lost()) return false;
         vanished.push_back(input.name);
         return true;
     });
@@ -218,7 +257,7 @@ std::optional<std::string> MidiConnections::label() const {
 
 void MidiConnections::publish() {
     std::lock_guard lock(shared_->published_mutex);
-    shared_->published = {open_names(), label(), output_name_};
+    shared_->published = {open_names(), label(), shared_->output ? output_ : std::nullopt};
 }
 
 } // namespace zorv

@@ -3,6 +3,7 @@
 // threads see lies in MidiShared.
 
 #include "base/threads.hpp"
+#include "midi/echoes.hpp"
 #include "midi/held_notes.hpp"
 #include "midi/manager.hpp"
 
@@ -24,8 +25,11 @@ struct MidiShared {
     Channel<MidiInput> inputs;
     HeldNotes keyboards, virtual_keyboard;
 
+    Echoes echoes;
+
     std::mutex output_mutex;
     std::unique_ptr<MidiOutputPort> output;
+    std::string output_name;
 
     mutable std::mutex published_mutex;
     MidiStatus published; // without what is held
@@ -48,7 +52,7 @@ public:
     Result<void, MidiError> connect_output(const std::string& name);
     void disconnect_output();
 
-    /// Follows the keyboards that come and go.
+    /// Follows the instruments that come and go.
     void poll();
     /// Polls once a second; returns the time until the next poll.
     std::chrono::nanoseconds tick();
@@ -63,17 +67,23 @@ private:
     Result<void, MidiError> open_input(const std::string& name);
     bool is_open(const std::string& name) const;
     std::vector<std::string> open_names() const;
-    /// Closes the inputs that are not listed any more, lets their notes go and tells the listener.
+    /// Closes the inputs whose keyboard has gone, lets their notes go and tells the listener.
     void drop_vanished(const std::vector<std::string>& listed);
+    void follow_keyboards();
+
+    Result<void, MidiError> open_output();
+    void close_output();
+    void follow_output();
+
     std::optional<std::string> label() const;
     void publish();
 
     const std::shared_ptr<MidiShared> shared_;
     const std::shared_ptr<MidiDevices> devices_;
     Wish wish_ = Wish::every_keyboard;
-    std::string port_;          // the one that is wished for; it may be unplugged for a while
-    std::vector<Input> inputs_; // in the order of their connection
-    std::optional<std::string> output_name_;
+    std::string port_;                  // the one that is wished for; it may be unplugged for a while
+    std::vector<Input> inputs_;         // in the order of their connection
+    std::optional<std::string> output_; // the one that is wished for
     MidiShared::Clock::time_point next_poll_ = MidiShared::Clock::now() + std::chrono::seconds(1);
 };
 

@@ -12,15 +12,20 @@
 
 namespace zorv {
 
-/// Open until it is destroyed. After that nothing arrives any more.
-class MidiInputPort {
+/// Open until it is destroyed.
+class MidiPort {
 public:
-    virtual ~MidiInputPort() = default;
+    virtual ~MidiPort() = default;
+    /// The instrument was unplugged or switched off, if only for a moment. This port stays dead: open it
+    /// anew.
+    virtual bool is_lost() const = 0;
 };
 
-class MidiOutputPort {
+/// After its end nothing arrives any more.
+class MidiInputPort : public MidiPort {};
+
+class MidiOutputPort : public MidiPort {
 public:
-    virtual ~MidiOutputPort() = default;
     /// Sends one short message; fails with the reason.
     virtual Result<void, std::string> send(std::span<const u8> message) = 0;
 };

@@ -1,9 +1,11 @@
 // The system's MIDI ports through RtMidi.
 
 #include "midi/devices.hpp"
+#include "midi/port_ends.hpp"
 
 #include <RtMidi.h>
 
+#include <cstdio>
 #include <filesystem>
 #include <optional>
 
@@ -34,6 +36,27 @@ std::optional<std::string> port_name(std::string name) {
     return name;
 }
 
+/// The numbers at the end of a name that RtMidi gave.
+PortAddress port_address(const std::string& name) {
+    PortAddress address;
+    std::sscanf(name.c_str() + name.rfind(' '), "%hhu:%hhu", &address.client, &address.port);
+    return address;
+}
+
+/// Tells whether the port that was opened is still the one that is listed.
+class Connection {
+public:
+    Connection(std::shared_ptr<PortEnds> ends, PortAddress address)
+        : ends_(std::move(ends)), address_(address), ends_before_(ends_->count(address)) {}
+
+    bool is_lost() const { return ends_->count(address_) != ends_before_; }
+
+private:
+    std::shared_ptr<PortEnds> ends_;
+    PortAddress address_;
+    int ends_before_;
+};
+
 template <class Rt> Result<std::unique_ptr<Rt>, std::string> start(LastError& error) {
     try {
         auto device = std::make_unique<Rt>(RtMidi::LINUX_ALSA, client_name);
@@ -51,21 +74,24 @@ std::vector<std::string> port_names(RtMidi& device) {
     return names;
 }
 
-Result<void, std::string> open_port(RtMidi& device, const std::string& name, const char* connection,
-                                    const LastError& error) {
+Result<Connection, std::string> open_port(RtMidi& device, const std::string& name, const char* own_name,
+                                          std::shared_ptr<PortEnds> ends, const LastError& error) {
     for (unsigned i = 0; i < device.getPortCount(); ++i) {
-        if (port_name(device.getPortName(i)) != name) continue;
-        device.openPort(i, connection);
-        if (device.isPortOpen()) return {};
-        return fail(error.text);
+        const std::string listed = device.getPortName(i);
+        if (port_name(listed) != name) continue;
+        const Connection connection(ends, port_address(listed));
+        device.openPort(i, own_name);
+        if (!device.isPortOpen()) return fail(error.text);
+        if (device.getPortName(i) != listed) break; // ports came or went, and it may be another one
+        return connection;
     }
     return fail("the port is gone");
 }
 
 class Input : public MidiInputPort {
 public:
-    static Result<std::unique_ptr<MidiInputPort>, std::string> open(const std::string& name,
-                                                                    MidiDevices::Receive receive) {
+    static Result<std::unique_ptr<MidiInputPort>, std::string>
+    open(const std::string& name, MidiDevices::Receive receive, std::shared_ptr<PortEnds> ends) {
         auto input = std::make_unique<Input>();
         input->receive_ = std::move(receive);
         input->device_ = TRY(start<RtMidiIn>(input->error_));
@@ -73,24 +99,32 @@ public:
         input->device_->setCallback([](double, std::vector<unsigned char>* bytes,
                                        void* self) { static_cast<Input*>(self)->receive_(*bytes); },
                                     input.get());
-        TRY(open_port(*input->device_, name, "zorv-midi-input-conn", input->error_));
+        input->connection_ =
+            TRY(open_port(*input->device_, name, "zorv-midi-input-conn", std::move(ends), input->error_));
         return input;
     }
 
+    bool is_lost() const override { return connection_->is_lost(); }
+
 private:
     LastError error_;
+    std::optional<Connection> connection_;
     MidiDevices::Receive receive_;
     std::unique_ptr<RtMidiIn> device_; // last, so that it ends first
 };
 
 class Output : public MidiOutputPort {
 public:
-    static Result<std::unique_ptr<MidiOutputPort>, std::string> open(const std::string& name) {
+    static Result<std::unique_ptr<MidiOutputPort>, std::string> open(const std::string& name,
+                                                                     std::shared_ptr<PortEnds> ends) {
         auto output = std::make_unique<Output>();
         output->device_ = TRY(start<RtMidiOut>(output->error_));
-        TRY(open_port(*output->device_, name, "zorv-midi-output-conn", output->error_));
+        output->connection_ =
+            TRY(open_port(*output->device_, name, "zorv-midi-output-conn", std::move(ends), output->error_));
         return output;
     }
+
+    bool is_lost() const override { return connection_->is_lost(); }
 
     Result<void, std::string> send(std::span<const u8> message) override {
         error_.text.clear();
@@ -101,6 +135,7 @@ public:
 
 private:
     LastError error_;
+    std::optional<Connection> connection_;
     std::unique_ptr<RtMidiOut> device_;
 };
 
@@ -111,10 +146,10 @@ public:
 
     Result<std::unique_ptr<MidiInputPort>, std::string> open_input(const std::string& name,
                                                                    Receive receive) override {
-        return Input::open(name, std::move(receive));
+        return Input::open(name, std::move(receive), TRY(port_ends()));
     }
     Result<std::unique_ptr<MidiOutputPort>, std::string> open_output(const std::string& name) override {
-        return Output::open(name);
+        return Output::open(name, TRY(port_ends()));
     }
 
 private:
@@ -126,7 +161,13 @@ private:
         return port_names(*device);
     }
 
+    Result<std::shared_ptr<PortEnds>, std::string> port_ends() {
+        if (!port_ends_) port_ends_ = TRY(PortEnds::listen());
+        return port_ends_;
+    }
+
     LastError error_;
+    std::shared_ptr<PortEnds> port_ends_;
     std::unique_ptr<RtMidiIn> input_; // only to list: each costs a connection to the sequencer
     std::unique_ptr<RtMidiOut> output_;
 };

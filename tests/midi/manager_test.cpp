@@ -81,6 +81,22 @@ TEST_F(MidiConnectionsTest, TheChosenKeyboardIsOpenedAgainWhenItIsBack) {
     EXPECT_THAT(shared->status().inputs, ElementsAre("A", "K"));
 }
 
+TEST_F(MidiConnectionsTest, AKeyboardThatIsGoneForAMomentPlaysOn) {
+    ports->plug_in({"A", "B"});
+    ASSERT_TRUE(midi.auto_connect_inputs());
+    ports->play("A", {0x90, 60, 100});
+    heard();
+
+    ports->replug("A");
+    midi.poll();
+    EXPECT_THAT(heard(), ElementsAre(std::pair("A", E::note_off(0, 60)), std::pair("A", pedal_up),
+                                     std::pair("A", gone), std::pair("A", back)));
+    ports->play("A", {0x90, 62, 100});
+    EXPECT_THAT(heard(), ElementsAre(std::pair("A", E::note_on(0, 62, 100))));
+    midi.poll();
+    EXPECT_THAT(heard(), IsEmpty());
+}
+
 TEST_F(MidiConnectionsTest, LookingForKeyboardsAnewLetsGoWhatAVanishedOneHeld) {
     ports->plug_in({"A"});
     ASSERT_TRUE(midi.auto_connect_inputs());
@@ -111,6 +127,44 @@ TEST_F(MidiConnectionsTest, AnOutputFallsSilentBeforeItIsClosed) {
     EXPECT_THAT(sent[0], ElementsAre(0xB0, 64, 0));
     EXPECT_THAT(sent[1], ElementsAre(0xB0, 123, 0));
     EXPECT_THAT(sent[47], ElementsAre(0xBF, 120, 0));
+}
+
+TEST_F(MidiConnectionsTest, TheChosenOutputIsOpenedAgainWhenItIsBack) {
+    const auto plays = [&] {
+        midi.poll();
+        ports->take_sent();
+        return shared->send({E::note_on(0, 60, 100)}) && !ports->take_sent().empty();
+    };
+    EXPECT_FALSE(midi.connect_output("X"));
+    EXPECT_FALSE(plays());
+    ports->plug_in_outputs({"X"});
+    EXPECT_TRUE(plays()) << "it was switched on after the program";
+
+    ports->replug("X");
+    EXPECT_TRUE(plays());
+    ports->plug_in_outputs({});
+    EXPECT_FALSE(plays());
+    EXPECT_EQ(shared->status().output_name, std::nullopt);
+    ports->plug_in_outputs({"X"});
+    EXPECT_TRUE(plays());
+    EXPECT_EQ(shared->status().output_name, "X");
+
+    ports->plug_in_outputs({});
+    midi.poll();
+    midi.disconnect_output();
+    ports->plug_in_outputs({"X"});
+    EXPECT_FALSE(plays()) << "nobody wants it any more";
+}
+
+TEST_F(MidiConnectionsTest, WhatAnInstrumentSendsBackIsNoPlaying) {
+    ports->plug_in({"A", "B"});
+    ports->plug_in_outputs({"A"});
+    ASSERT_TRUE(midi.auto_connect_inputs());
+    ASSERT_TRUE(midi.connect_output("A"));
+    ASSERT_TRUE(shared->send({E::note_on(0, 60, 100)}));
+    for (const auto* port : {"B", "A", "A"}) ports->play(port, {0x90, 60, 100});
+    EXPECT_THAT(heard(),
+                ElementsAre(std::pair("B", E::note_on(0, 60, 100)), std::pair("A", E::note_on(0, 60, 100))));
 }
 
 TEST(MidiManager, TheKeyboardOnTheScreenPlaysLikeAnyOther) {

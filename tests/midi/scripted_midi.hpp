@@ -15,6 +15,12 @@ public:
 
     void plug_in(Names names) { set(input_names_, std::move(names)); }
     void plug_in_outputs(Names names) { set(output_names_, std::move(names)); }
+    /// Pulls a cable out and plugs it in again before anybody looks.
+    void replug(const std::string& port) {
+        std::lock_guard lock(mutex_);
+        ++ends_[port];
+        open_.erase(port);
+    }
     /// Ports that another program holds.
     void occupy(Names names) { set(busy_, std::move(names)); }
 
@@ -41,27 +47,36 @@ public:
     Result<std::unique_ptr<MidiOutputPort>, std::string> open_output(const std::string& name) override {
         std::lock_guard lock(mutex_);
         if (std::ranges::count(busy_, name)) return fail<std::string>("port is busy");
-        return std::make_unique<Output>(*this);
+        return std::make_unique<Output>(*this, name);
     }
 
 private:
-    struct Input : MidiInputPort {
-        Input(ScriptedMidi& midi, std::string name) : midi(midi), name(std::move(name)) {}
+    template <class Base> struct Port : Base {
+        Port(ScriptedMidi& midi, std::string name)
+            : midi(midi), name(std::move(name)), ends_before(midi.ends_[this->name]) {}
+        bool is_lost() const override {
+            std::lock_guard lock(midi.mutex_);
+            return midi.ends_[name] != ends_before;
+        }
+        ScriptedMidi& midi;
+        const std::string name;
+        const int ends_before;
+    };
+    struct Input : Port<MidiInputPort> {
+        using Port::Port;
         ~Input() override {
             std::lock_guard lock(midi.mutex_);
             midi.open_.erase(name);
         }
-        ScriptedMidi& midi;
-        std::string name;
     };
-    struct Output : MidiOutputPort {
-        explicit Output(ScriptedMidi& midi) : midi(midi) {}
+    struct Output : Port<MidiOutputPort> {
+        using Port::Port;
         Result<void, std::string> send(std::span<const u8> message) override {
+            const bool arrives = !is_lost();
             std::lock_guard lock(midi.mutex_);
-            midi.sent_.emplace_back(message.begin(), message.end());
+            if (arrives) midi.sent_.emplace_back(message.begin(), message.end());
             return {};
         }
-        ScriptedMidi& midi;
     };
 
     void set(Names& names, Names value) {
@@ -76,6 +91,7 @@ private:
     std::mutex mutex_;
     Names input_names_, output_names_, busy_;
     std::map<std::string, Receive> open_;
+    std::map<std::string, int> ends_;
     std::vector<std::vector<u8>> sent_;
 };
 

@@ -80,8 +80,8 @@ void choose_midi(AppState& state, const AccountSettingsDto& settings) {
                       connected.error().text());
     }
     const auto output = chosen(settings.midi_output_device);
+    if (!output) return state.midi.disconnect_output(); // also from one that is unplugged for a while
     if (output == status.output_name) return;
-    if (!output) return state.midi.disconnect_output();
     if (const auto connected = state.midi.connect_output(*output); !connected)
         log::warn(log_target, "Could not connect MIDI output '{}': {}", *output, connected.error().text());
 }
