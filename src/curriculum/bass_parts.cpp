@@ -302,6 +302,8 @@ SongScore arrange(const SongScore& song, const BassLine& line, u8 program) {
             }
     }
     number_and_time(score);
+    // The last note is held to the end of its bar, often longer than the song's own.
+    score.duration_ms = score.tempo_map.tick_to_ms(score_end(score, ScoreEnd::LastNote));
     compute_score_difficulty(score);
     return score;
 }

@@ -118,6 +118,14 @@ TEST(BassParts, TheLineFollowsChordsAndLevel) {
     }
 }
 
+TEST(BassParts, LastUntilTheirLastNoteEnds) {
+    const auto part =
+        bass_part(compile("s8_p_x", fmt::format("level 1\n{}", own), "[A] 2\nrh C4w | Gh rh\nch C | G"));
+    ASSERT_TRUE(part);
+    EXPECT_NEAR(part->score.duration_ms, 4000, 1e-6)
+        << "it holds the whole last bar, the song only half of it";
+}
+
 TEST(BassParts, TheSongPlaysBehindTheBass) {
     const auto part = bass_part(compile("s8_p_tale", fmt::format("level 3\n{}", own)));
     ASSERT_TRUE(part);
