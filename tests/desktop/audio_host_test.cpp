@@ -89,6 +89,43 @@ TEST(AudioHost, TheOutputFollowsTheUserAndTheCables) {
     EXPECT_EQ(host->output_device(), "B");
     devices->plug_in({"A", "B"});
     wait_until([&] { return devices->playing() == "B"; });
+
+    devices->plug_in({"A"});
+    wait_until([&] { return devices->playing() == "A"; });
+    devices->plug_in({"A", "B (2)"}); // this is how SDL may call a device that returns
+    wait_until([&] { return devices->playing() == "B (2)"; });
+    EXPECT_EQ(host->output_device(), "B");
+}
+
+TEST(AudioHost, TheClockRunsOnWhileADeviceThatHangsIsClosed) {
+    struct Suspended : ScriptedAudio {
+        using ScriptedAudio::ScriptedAudio;
+        struct Stream : AudioStream {
+            ~Stream() override { resumed.wait(); }
+            bool is_lost() const override { return false; }
+            std::unique_ptr<AudioStream> stream;
+            std::shared_future<void> resumed;
+        };
+        Result<std::unique_ptr<AudioStream>, std::string> open_output(const std::optional<std::string>& name,
+                                                                      Fill fill) override {
+            auto stream = std::make_unique<Stream>();
+            stream->stream = TRY(ScriptedAudio::open_output(name, std::move(fill)));
+            stream->resumed = resumed;
+            return stream;
+        }
+        std::promise<void> resume;
+        std::shared_future<void> resumed = resume.get_future().share();
+    };
+    const auto devices = std::make_shared<Suspended>(std::vector<std::string>{"A", "B"});
+    const auto host = start(devices);
+    devices->pump(); // the last sound for a long time
+    const f64 before = host->clock_ms();
+    {
+        const std::jthread user([&] { (void)host->switch_output("B"); });
+        wait_until([&] { return host->clock_ms() > before + 200; });
+        devices->resume.set_value();
+    }
+    EXPECT_EQ(devices->playing(), "B");
 }
 
 TEST(AudioHost, ASoundFontThatCannotBeLoadedChangesNothing) {
@@ -173,7 +210,7 @@ TEST(AudioHost, StandsRandomUse) {
     {
         const auto device = repeat(1, [&](auto& random) {
             devices->pump();
-            std::this_thread::sleep_for(std::chrono::microseconds(random() % 8000));
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 16000));
         });
         const auto cables = repeat(2, [&](auto& random) {
             const std::vector<std::string> states[] = {{}, {"A"}, {"B"}, {"A", "B"}};

@@ -1,4 +1,4 @@
-// The audio thread has 5 ms for every buffer. Whoever locks or allocates there may have to wait for a thread
+// The audio thread has 11 ms for every buffer. Whoever locks or allocates there may have to wait for a thread
 // that sleeps. This test program therefore watches both.
 
 #include "desktop/audio/mixer.hpp"

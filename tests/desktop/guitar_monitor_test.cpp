@@ -65,6 +65,16 @@ TEST_F(GuitarMonitorTest, ClosesOnNoiseAndOpensForNotes) {
     EXPECT_GT(loudest(play(20, 0.05f)), 0.08f);
 }
 
+TEST_F(GuitarMonitorTest, LosesNothingWhenTheRecordingComesUnevenly) {
+    std::vector<f32> stereo(2 * 512);
+    for (int i = 0; i < 256; ++i) input.push(0.1f);
+    for (const int blocks : {3, 1, 3, 1, 2, 2, 1, 3}) {
+        for (int i = 0; i < blocks * 256; ++i) input.push(0.1f);
+        monitor.mix(input, 48000, stereo.data(), 512, 48000);
+    }
+    EXPECT_EQ(input.read_available(), 256u);
+}
+
 TEST_F(GuitarMonitorTest, NeverLagsBehindThePlayer) {
     for (int i = 0; i < 10'000; ++i) input.push(0.1f);
     play(1, 0.1f);

@@ -31,7 +31,7 @@ public:
     /// The loudest of the next tenth of a second.
     f32 loudness() {
         f32 loudest = 0;
-        for (int i = 0; i < 20; ++i)
+        for (int i = 0; i < 10; ++i)
             for (const f32 sample : pump()) loudest = std::max(loudest, std::abs(sample));
         return loudest;
     }
@@ -66,8 +66,8 @@ public:
                                                                   Fill fill) override {
         std::lock_guard lock(mutex_);
         if (names_.empty()) return fail<std::string>("no default output device");
-        const bool is_there = name && std::ranges::count(names_, *name);
-        auto stream = std::make_unique<Stream>(*this, is_there ? *name : names_.front(), std::move(fill));
+        if (name && !std::ranges::count(names_, *name)) return fail<std::string>("no such device");
+        auto stream = std::make_unique<Stream>(*this, name.value_or(names_.front()), std::move(fill));
         stream_ = stream.get();
         return stream;
     }

@@ -13,7 +13,7 @@
 namespace zorv {
 
 constexpr u32 output_rate = 48000; // of every stream and every synthesiser
-constexpr int output_frames = 256; // what a stream asks for at a time: 5 ms
+constexpr int output_frames = 512; // what a stream asks for at a time: 11 ms; with 5 ms sound has gaps
 constexpr int input_frames = 256;  // what it hands over
 
 struct AudioDeviceDto {
@@ -51,7 +51,7 @@ public:
     virtual std::vector<AudioDeviceDto> inputs() = 0;
     virtual std::vector<AudioDeviceDto> outputs() = 0;
 
-    /// Without a name, and when there is no device of that name: the system's default. Fails with the reason.
+    /// One that is listed now; without a name the system's default. Fails with the reason.
     virtual Result<std::unique_ptr<AudioStream>, std::string>
     open_output(const std::optional<std::string>& name, Fill fill) = 0;
 

@@ -9,9 +9,6 @@ namespace zorv {
 
 namespace {
 
-// A recording that lags by more than 16 ms is cut to 5 ms, else the player hears himself late from then on.
-constexpr std::size_t most_waiting = 768, waiting_after_cut = 256;
-
 void drop(SampleQueue& input, std::size_t count) {
     while (count-- > 0) input.consume_one([](f32) {});
 }
@@ -32,9 +29,13 @@ void GuitarMonitor::mix(SampleQueue& input, u32 input_rate, f32* stereo, int fra
     const f32 gain = gain_;
     const std::size_t waiting = input.read_available();
     if (!enabled_ || gain <= 0.001f) return drop(input, waiting);
-    if (waiting > most_waiting) drop(input, waiting - waiting_after_cut);
 
     const f32 step = std::clamp(static_cast<f32>(input_rate) / static_cast<f32>(output_rate), 0.25f, 4.0f);
+    // A recording that lags by more than 27 ms is cut to 16 ms, else the player hears himself late from then
+    // on. Of these, 11 ms are played at once, and the next samples may come 5 ms late.
+    const auto buffer = static_cast<std::size_t>(step * static_cast<f32>(frames));
+    if (waiting > buffer * 5 / 2) drop(input, waiting - buffer * 3 / 2);
+
     const f32 threshold = std::pow(10.0f, std::clamp(gate_db_ - 8, -68.0f, -24.0f) / 20);
     const int program = program_;
     for (int i = 0; i < frames; ++i) {

@@ -23,7 +23,7 @@ struct AudioSetup {
     bool headless = false;           // never opens a device
     std::optional<Path> command_log; // headless only: gets a line of JSON for every command
     std::shared_ptr<AudioDevices> devices = system_audio_devices();
-    std::chrono::milliseconds check_interval{2500}; // until a lost device is noticed
+    std::chrono::milliseconds check_interval{1000}; // until a lost device is noticed
 
     /// As ZORV_HEADLESS_AUDIO and ZORV_AUDIO_LOG wish.
     static AudioSetup from_environment();

@@ -6,7 +6,7 @@ namespace zorv {
 
 namespace {
 
-/// More would overrun the synthesiser between two blocks of sound. The rest waits for the next 5 ms.
+/// More would overrun the synthesiser between two blocks of sound. The rest waits for the next buffer.
 constexpr int most_orders = 512;
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "base/log.hpp"
 
+#include <algorithm>
 #include <utility>
 
 namespace zorv {
@@ -12,6 +13,17 @@ constexpr std::string_view log_target = "zorv_desktop::audio_host";
 
 /// A device that asks for nothing during this time hangs.
 constexpr std::chrono::milliseconds patience(2500);
+
+/// Each try to return to a device interrupts the one that stands in for it.
+constexpr int most_refusals = 3;
+
+/// Devices of one name are numbered, and so is one that has just come back: "Headset (2)".
+std::string_view without_number(std::string_view name) {
+    const auto number = name.rfind(" (");
+    if (number == name.npos || !name.ends_with(')')) return name;
+    const auto digits = name.substr(number + 2, name.size() - number - 3);
+    return digits.find_first_not_of("0123456789") == digits.npos ? name.substr(0, number) : name;
+}
 
 } // namespace
 
@@ -43,12 +55,11 @@ Output::Output(std::shared_ptr<AudioShared> shared, std::shared_ptr<AudioDevices
 
 Result<void, std::string> Output::switch_to(const std::optional<std::string>& device) {
     if (!devices_) return shared_->set_device(device), Result<void, std::string>();
-    if (stream_ && device == shared_->device()) return {};
+    if (stream_ && device == shared_->device() && playing_ == find(device)) return {};
     close();
+    refusals_ = 0;
     TRY(open(device));
     shared_->set_device(device);
-    log::info(log_target, "Audio output plays on {} at {} Hz", device.value_or("system default"),
-              output_rate);
     return {};
 }
 
@@ -66,12 +77,36 @@ std::chrono::nanoseconds Output::tick() {
     return next - now;
 }
 
+std::optional<std::string> Output::find(const std::optional<std::string>& device) const {
+    if (!device) return {};
+    const auto listed = devices_->outputs();
+    auto found = std::ranges::find(listed, *device, &AudioDeviceDto::name);
+    if (found == listed.end())
+        found = std::ranges::find_if(listed, [&](const AudioDeviceDto& other) {
+            return without_number(other.name) == without_number(*device);
+        });
+    if (found == listed.end()) return {};
+    return found->name;
+}
+
 Result<void, std::string> Output::open(const std::optional<std::string>& device) {
-    stream_ = TRY(devices_->open_output(device, [shared = shared_](f32* stereo, int frames) {
+    const auto name = find(device);
+    if (!name || !start(name)) {
+        refusals_ += name.has_value();
+        TRY(start({}));
+    }
+    log::info(log_target, "Audio output plays on {} at {} Hz", playing_.value_or("system default"),
+              output_rate);
+    return {};
+}
+
+Result<void, std::string> Output::start(const std::optional<std::string>& name) {
+    stream_ = TRY(devices_->open_output(name, [shared = shared_](f32* stereo, int frames) {
         shared->clock.follow(frames, output_rate);
         shared->mixer.render(stereo, frames);
         shared->frames += static_cast<u64>(frames);
     }));
+    playing_ = name;
     shared_->mixer.start();
     last_progress_ = Clock::now();
     shared_->sample_rate = output_rate;
@@ -82,25 +117,30 @@ Result<void, std::string> Output::open(const std::optional<std::string>& device)
 void Output::close() {
     if (!stream_) return;
     shared_->is_live = false;
-    stream_.reset(); // from here on no other thread renders
-    shared_->clock.run_free();
+    shared_->clock.run_free(); // a device that hangs may keep us waiting
+    stream_.reset();           // from here on no other thread renders
+    shared_->clock.run_free(); // in case that it went on until then
     shared_->mixer.stop();
 }
 
-/// Replaces a device that has gone or hangs by the default one, and takes one that has come.
+/// Replaces a device that has gone or hangs by the default one, and returns to the chosen one when it is
+/// back.
 void Output::check() {
     shared_->mixer.tidy();
     if (stream_) {
         const u64 frames = shared_->frames;
         if (std::exchange(last_frames_, frames) != frames) last_progress_ = Clock::now();
         const bool hangs = shared_->mixer.is_jammed() || Clock::now() - last_progress_ >= patience;
-        if (!hangs && !stream_->is_lost()) return;
-        log::warn(log_target, "Audio output stream stalled at {} frames; recovering stream", frames);
+        const auto chosen = find(shared_->device());
+        if (!chosen) refusals_ = 0;
+        const bool is_back = chosen && chosen != playing_ && refusals_ < most_refusals;
+        if (hangs || stream_->is_lost())
+            log::warn(log_target, "Audio output stream stalled at {} frames; recovering stream", frames);
+        else if (!is_back)
+            return;
         close();
     }
-    if (const auto opened = open(shared_->device()))
-        log::info(log_target, "Audio output plays again");
-    else
+    if (const auto opened = open(shared_->device()); !opened)
         log::debug(log_target, "Still no audio output: {}", opened.error());
 }
 

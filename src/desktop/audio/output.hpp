@@ -49,7 +49,8 @@ public:
            std::chrono::milliseconds check_interval);
     ~Output() { close(); }
 
-    /// Fails with the reason; then the old device is tried again at the next check.
+    /// The default one stands in while the device is not there. Fails with the reason; then the old device is
+    /// tried again at the next check.
     Result<void, std::string> switch_to(const std::optional<std::string>& device);
     void send_later(SynthCommand command, Clock::time_point time) { later_.emplace_back(time, command); }
 
@@ -58,13 +59,18 @@ public:
 
 private:
     Result<void, std::string> open(const std::optional<std::string>& device);
+    Result<void, std::string> start(const std::optional<std::string>& name);
     void close();
+    /// The name under which the device is listed now; none when it is not there.
+    std::optional<std::string> find(const std::optional<std::string>& device) const;
     void check();
 
     const std::shared_ptr<AudioShared> shared_;
     const std::shared_ptr<AudioDevices> devices_;
     const std::chrono::milliseconds check_interval_;
     std::unique_ptr<AudioStream> stream_;
+    std::optional<std::string> playing_; // as it is listed; none is the system's default
+    int refusals_ = 0;                   // how often the chosen one was there, but could not be opened
     u64 last_frames_ = 0;
     Clock::time_point last_progress_;
     Clock::time_point next_check_ = Clock::now() + check_interval_;

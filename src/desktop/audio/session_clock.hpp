@@ -16,7 +16,7 @@ public:
 
     /// The device asks for its next frames. Called by the audio thread.
     void follow(int frames, u32 sample_rate);
-    /// The device has stopped.
+    /// The device has stopped, or will soon.
     void run_free();
 
 private:
@@ -27,9 +27,8 @@ private:
     std::atomic<f64> limit_ms_ = std::numeric_limits<f64>::infinity();
     mutable std::atomic<f64> latest_ms_ = 0;
 
-    // Of the audio thread, or of whoever started and ended it.
-    bool is_following_ = false;
-    f64 played_ms_ = 0;
+    std::atomic<bool> is_following_ = false;
+    f64 played_ms_ = 0; // of the audio thread
 };
 
 } // namespace zorv

@@ -68,8 +68,8 @@ public:
                                                                   Fill fill) override {
         const auto inside = enter();
         auto stream = std::make_unique<Stream>(output, 2, std::move(fill));
-        if ((name && stream->open(name->c_str())) || stream->open(nullptr)) return stream;
-        is_started_ = false;
+        if (stream->open(name ? name->c_str() : nullptr)) return stream;
+        if (!name) is_started_ = false;
         return fail<std::string>(SDL_GetError());
     }
 
