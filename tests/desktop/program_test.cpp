@@ -31,6 +31,20 @@ TEST(Program, EndsAtOnceWithOpenConnections) {
         << "it waited for its guests";
 }
 
+TEST(Program, EndsWithItsTerminalExceptBelowNohup) {
+    Program program({"--server-only", "--port", "0"}, {"env", "--default-signal=HUP"});
+    ASSERT_NE(program.port(), 0);
+    program.signal(SIGHUP);
+    EXPECT_EQ(program.wait(), 0);
+
+    Program detached({"--server-only", "--port", "0"}, {"env", "--ignore-signal=HUP"});
+    ASSERT_NE(detached.port(), 0);
+    detached.signal(SIGHUP);
+    detached.signal(SIGINT);
+    EXPECT_EQ(detached.port(), 0); // reads the rest of the log
+    EXPECT_THAT(detached.log(), HasSubstr("Ctrl+C received"));
+}
+
 TEST(Program, AnswersTheRequestToEnd) {
     Program program({"--server-only", "--port", "0"});
     EXPECT_THAT(ask(program.port(), "POST /api/app/exit"), HasSubstr(R"({"ok":true})"));

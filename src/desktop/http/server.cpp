@@ -351,6 +351,9 @@ Result<u16, std::string> Server::listen(u16 port) {
 void Server::start(std::function<void(int signal)> on_signal) {
     core_->signals.add(SIGINT);
     core_->signals.add(SIGTERM);
+    struct sigaction closed_terminal {};
+    ::sigaction(SIGHUP, nullptr, &closed_terminal);
+    if (closed_terminal.sa_handler != SIG_IGN) core_->signals.add(SIGHUP); // it is ignored below nohup
     core_->signals.async_wait([on_signal = std::move(on_signal)](error_code error, int signal) {
         if (!error) on_signal(signal);
     });

@@ -18,7 +18,7 @@ public:
 
     /// The port, which the system chooses for 0, or the system's reason.
     Result<u16, std::string> listen(u16 port);
-    /// `on_signal` is called when the user or the system asks the program to end (SIGINT, SIGTERM).
+    /// `on_signal` is called when the user or the system asks the program to end (SIGINT, SIGTERM, SIGHUP).
     void start(std::function<void(int signal)> on_signal);
     /// Running answers still go out, for two seconds at most. Callable from any thread, any number of times.
     void stop();
