@@ -61,7 +61,7 @@ TEST_F(ServerTest, StandsOddRequests) {
         client.send(bytes);
         EXPECT_THAT(client.receive_all(), StartsWith("HTTP/1.1 400"));
     }
-    EXPECT_THAT(ask(port, "GET /api/x"), EndsWith("\"x\""));
+    EXPECT_THAT(ask(port, "GET /api/x"), AllOf(HasSubstr("Cache-Control: no-store\r\n"), EndsWith("\"x\"")));
 }
 
 TEST_F(ServerTest, LetsRunningAnswersFinishWhenItStops) {
@@ -94,6 +94,8 @@ TEST(TelemetryFeed, LetsSlowListenersSkip) {
     for (int i = 0; i < 100; ++i) feed.publish();
     EXPECT_EQ(*listener.next(), "36");
     EXPECT_EQ(*listener.next(), "37");
+    EXPECT_EQ(*listener.skip_to_now(), "100");
+    EXPECT_EQ(listener.next(), nullptr) << "an older one would turn the time back";
 }
 
 } // namespace

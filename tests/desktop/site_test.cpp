@@ -131,6 +131,35 @@ TEST_F(SiteTest, ServesTheInterfaceAndNothingBesideIt) {
     EXPECT_EQ(ask("POST", "/nothing").status, 405);
 }
 
+TEST_F(SiteTest, LetsPlayersJumpWithinAFile) {
+    struct Case {
+        std::string range;
+        int status;
+        std::string body, content_range;
+    };
+    for (const auto& [range, status, body, content_range] : std::vector<Case>{
+             {"", 200, "start page", ""},
+             {"bytes=0-", 206, "start page", "bytes 0-9/10"},
+             {"bytes=6-7", 206, "pa", "bytes 6-7/10"},
+             {"bytes=6-99999999999999999999", 206, "page", "bytes 6-9/10"},
+             {"bytes=-4", 206, "page", "bytes 6-9/10"},
+             {"bytes=-11", 206, "start page", "bytes 0-9/10"},
+             {"bytes=10-", 416, "", "bytes */10"},
+             {"bytes=-0", 416, "", "bytes */10"},
+             {"bytes=7-6", 200, "start page", ""},
+             {"bytes=0-1,4-5", 200, "start page", ""},
+             {"bytes=-", 200, "start page", ""},
+             {"pages=1-2", 200, "start page", ""},
+         }) {
+        const Response response = ask("GET", "/", {{"Range", range}});
+        EXPECT_EQ(response.status, status) << range;
+        EXPECT_EQ(response.body, body) << range;
+        const auto header =
+            std::ranges::find(response.headers, "Content-Range", [](auto& h) { return h.first; });
+        EXPECT_EQ(header == response.headers.end() ? "" : header->second, content_range) << range;
+    }
+}
+
 TEST_F(SiteTest, KeepsForeignPagesOut) {
     struct Case {
         std::string method, host, origin;

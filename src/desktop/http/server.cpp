@@ -96,7 +96,7 @@ public:
     /// The next frame, unless one is on its way or there is none.
     void send() {
         if (sending_ || !listener_) return;
-        sending_ = snapshots_due_ > 0 ? core_.telemetry.snapshot() : listener_->next();
+        sending_ = snapshots_due_ > 0 ? listener_->skip_to_now() : listener_->next();
         if (!sending_) return;
         if (snapshots_due_ > 0) --snapshots_due_;
         stream_.async_write(asio::buffer(*sending_),
@@ -240,6 +240,7 @@ private:
         response_.keep_alive(keep_open_);
         if (!response.content_type.empty()) response_.set(http::field::content_type, response.content_type);
         for (const auto& [name, value] : response.headers) response_.set(name, value);
+        response_.set(http::field::cache_control, "no-store"); // else "Back" shows old settings and frames
         response_.content_length(response.body.size());
         if (request.method() != http::verb::head) response_.body() = std::move(response.body);
         http::async_write(stream_, response_, [self = shared_from_this()](error_code error, std::size_t) {

@@ -1,6 +1,7 @@
 #include "desktop/http/site.hpp"
 
 #include "base/text.hpp"
+#include "desktop/http/byte_range.hpp"
 
 #include <algorithm>
 #include <array>
@@ -81,7 +82,8 @@ Response interface_file(const Path& folder, const Request& request) {
     const Path shown = file.value_or(folder / "index.html");
     auto bytes = read_file(shown);
     if (!bytes) return {404, "", "", {}};
-    return {file ? 200 : 404, std::string(content_type(shown)), std::move(*bytes), {}};
+    Response whole{file ? 200 : 404, std::string(content_type(shown)), std::move(*bytes), {}};
+    return file && request.method == "GET" ? cut_to_range(std::move(whole), request.header("Range")) : whole;
 }
 
 Response answer_trusted(const Site& site, Request& request) {

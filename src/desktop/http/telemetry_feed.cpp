@@ -6,9 +6,8 @@ namespace zorv {
 
 void TelemetryFeed::publish() {
     if (listeners_ == 0) return;
-    Text frame = snapshot();
-    std::lock_guard lock(mutex_);
-    frames_[published_++ % frames_.size()] = std::move(frame);
+    std::lock_guard lock(mutex_); // before the snapshot: no older one may come after it
+    frames_[published_++ % frames_.size()] = snapshot();
     if (on_frame_) on_frame_();
 }
 
@@ -30,6 +29,12 @@ TelemetryFeed::Text TelemetryFeed::Listener::next() {
     const u64 kept = feed_.frames_.size();
     next_ = std::max(next_, feed_.published_ - std::min(feed_.published_, kept));
     return next_ == feed_.published_ ? nullptr : feed_.frames_[next_++ % kept];
+}
+
+TelemetryFeed::Text TelemetryFeed::Listener::skip_to_now() {
+    std::lock_guard lock(feed_.mutex_);
+    next_ = feed_.published_;
+    return feed_.snapshot();
 }
 
 } // namespace zorv

@@ -19,7 +19,7 @@ public:
 
     explicit TelemetryFeed(std::function<std::string()> snapshot) : snapshot_(std::move(snapshot)) {}
 
-    /// The state as it is now, outside the order of frames.
+    /// The state as it is now.
     Text snapshot() const { return std::make_shared<const std::string>(snapshot_()); }
 
     /// Takes a snapshot for all listeners. Without one it does nothing.
@@ -33,6 +33,8 @@ public:
         Listener(const Listener&) = delete;
         /// The oldest frame still kept that this listener has not had; none when it has had all.
         Text next();
+        /// The state as it is now, and none of the older frames after it: time does not go back.
+        Text skip_to_now();
 
     private:
         TelemetryFeed& feed_;
