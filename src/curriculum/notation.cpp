@@ -11,35 +11,7 @@ namespace {
 
 constexpr u8 wrap_pitch_class(int semitone) { return static_cast<u8>((semitone % 12 + 12) % 12); }
 
-constexpr u16 tones(std::initializer_list<int> above_root) {
-    u16 set = 0;
-    for (const int semitones : above_root) set |= 1 << semitones;
-    return set;
-}
-
 // clang-format off
-constexpr ChordKind chord_kinds[] = {
-    {"",      PlanQuality::Major,           tones({0, 4, 7})},
-    {"m",     PlanQuality::Minor,           tones({0, 3, 7})},
-    {"5",     PlanQuality::Major,           tones({0, 7})},
-    {"7",     PlanQuality::Dominant7,       tones({0, 4, 7, 10})},
-    {"maj7",  PlanQuality::Major7,          tones({0, 4, 7, 11})},
-    {"m7",    PlanQuality::Minor7,          tones({0, 3, 7, 10})},
-    {"dim",   PlanQuality::Diminished,      tones({0, 3, 6})},
-    {"dim7",  PlanQuality::Diminished,      tones({0, 3, 6, 9})},
-    {"m7b5",  PlanQuality::HalfDiminished7, tones({0, 3, 6, 10})},
-    {"aug",   PlanQuality::Major,           tones({0, 4, 8})},
-    {"sus2",  PlanQuality::Major,           tones({0, 2, 7})},
-    {"sus4",  PlanQuality::Major,           tones({0, 5, 7})},
-    {"7sus4", PlanQuality::Dominant7,       tones({0, 5, 7, 10})},
-    {"6",     PlanQuality::Major,           tones({0, 4, 7, 9})},
-    {"m6",    PlanQuality::Minor,           tones({0, 3, 7, 9})},
-    {"add9",  PlanQuality::Major,           tones({0, 2, 4, 7})},
-    {"9",     PlanQuality::Dominant7,       tones({0, 2, 4, 7, 10})},
-    {"maj9",  PlanQuality::Major7,          tones({0, 2, 4, 7, 11})},
-    {"m9",    PlanQuality::Minor7,          tones({0, 2, 3, 7, 10})},
-};
-
 struct KnownTone { std::string_view id; u8 program; };
 constexpr KnownTone known_tones[] = {
     {"grand", 0},      {"bright", 1},    {"felt", 2},         {"honky", 3},    {"ep", 4},         {"glass", 5},
@@ -261,9 +233,28 @@ std::optional<ChordSymbol> parse_chord(std::string_view text) {
     const auto root = read_note_name(text);
     if (!root) return {};
     chord.root_pc = wrap_pitch_class(root->semitone);
-    chord.kind = std::ranges::find(chord_kinds, root->rest, &ChordKind::suffix);
-    if (chord.kind == std::end(chord_kinds)) return {};
+    const auto quality = read_chord_suffix(root->rest);
+    // Lessons spell each chord in one way, and have no minor chord with a major seventh.
+    if (!quality || chord_suffix(*quality) != root->rest || *quality == ChordQuality::MinorMajor7) return {};
+    chord.quality = *quality;
     return chord;
+}
+
+PlanQuality ChordSymbol::family() const {
+    switch (quality) {
+    case ChordQuality::Minor: return PlanQuality::Minor;
+    case ChordQuality::Diminished:
+    case ChordQuality::Diminished7: return PlanQuality::Diminished;
+    case ChordQuality::Dominant7:
+    case ChordQuality::Dominant7Sus4:
+    case ChordQuality::Dominant9: return PlanQuality::Dominant7;
+    case ChordQuality::Major7:
+    case ChordQuality::Major9: return PlanQuality::Major7;
+    case ChordQuality::Minor7:
+    case ChordQuality::Minor9: return PlanQuality::Minor7;
+    case ChordQuality::HalfDiminished7: return PlanQuality::HalfDiminished7;
+    default: return PlanQuality::Major;
+    }
 }
 
 ChordSymbol transposed(const ChordSymbol& chord, int semitones) {
@@ -274,7 +265,7 @@ ChordSymbol transposed(const ChordSymbol& chord, int semitones) {
     const auto& names = chord.text.find('b') != std::string::npos ? flat : sharp;
     ChordSymbol moved = chord;
     moved.root_pc = wrap_pitch_class(chord.root_pc + semitones % 12);
-    moved.text = fmt::format("{}{}", names[moved.root_pc], chord.kind->suffix);
+    moved.text = fmt::format("{}{}", names[moved.root_pc], chord_suffix(chord.quality));
     if (chord.bass_pc) {
         moved.bass_pc = wrap_pitch_class(*chord.bass_pc + semitones % 12);
         moved.text += fmt::format("/{}", names[*moved.bass_pc]);

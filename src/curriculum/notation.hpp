@@ -4,6 +4,7 @@
 
 #include "base/numbers.hpp"
 #include "base/result.hpp"
+#include "core/chords.hpp"
 #include "core/instrument.hpp"
 #include "curriculum/design.hpp"
 
@@ -49,19 +50,14 @@ std::optional<NoteName> read_note_name(std::string_view text, std::size_t accide
 std::optional<u8> parse_pitch_class(std::string_view text); // "Bb"
 std::optional<u8> parse_midi_note(std::string_view text);   // "Bb4"
 
-/// What a chord's suffix says: the family that the band voices, and all its tones.
-struct ChordKind {
-    std::string_view suffix;
-    PlanQuality quality;
-    u16 tones; // bit k: the note k semitones above the root
-};
 struct ChordSymbol {
     std::string text; // as written, with its "/" bass
     u8 root_pc{};
     std::optional<u8> bass_pc;
-    const ChordKind* kind{};
+    ChordQuality quality{};
 
-    bool has_tone(u8 pitch) const { return kind->tones >> ((pitch + 12 - root_pc) % 12) & 1; }
+    bool has_tone(u8 pitch) const { return chord_tone_set(quality) >> ((pitch + 12 - root_pc) % 12) & 1; }
+    PlanQuality family() const; // what a plan without symbols would say
 };
 std::optional<ChordSymbol> parse_chord(std::string_view text);
 ChordSymbol transposed(const ChordSymbol& chord, int semitones);

@@ -398,7 +398,7 @@ private:
             for (const auto& [offset, chord] : chords)
                 if (plan_.chords.empty() || plan_.chords.back().symbol != chord.text)
                     plan_.chords.push_back(
-                        {start + offset, chord.root_pc, chord.kind->quality, chord.bass_pc, chord.text});
+                        {start + offset, chord.root_pc, chord.family(), chord.bass_pc, chord.text});
         }
     }
 

@@ -1,0 +1,77 @@
+#include "core/chords.hpp"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+namespace zorv {
+
+namespace {
+
+struct Row {
+    std::string_view suffix;
+    std::array<u8, 5> tones; // 0 stands first, and again where nothing is left
+};
+
+// clang-format off
+constexpr Row rows[chord_quality_count] = {
+    {"",      {0, 4, 7}},
+    {"m",     {0, 3, 7}},
+    {"dim",   {0, 3, 6}},
+    {"aug",   {0, 4, 8}},
+    {"sus2",  {0, 2, 7}},
+    {"sus4",  {0, 5, 7}},
+    {"5",     {0, 7}},
+    {"6",     {0, 4, 7, 9}},
+    {"m6",    {0, 3, 7, 9}},
+    {"7",     {0, 4, 7, 10}},
+    {"maj7",  {0, 4, 7, 11}},
+    {"m7",    {0, 3, 7, 10}},
+    {"mmaj7", {0, 3, 7, 11}},
+    {"m7b5",  {0, 3, 6, 10}},
+    {"dim7",  {0, 3, 6, 9}},
+    {"7sus4", {0, 5, 7, 10}},
+    {"add9",  {0, 2, 4, 7}},
+    {"9",     {0, 2, 4, 7, 10}},
+    {"maj9",  {0, 2, 4, 7, 11}},
+    {"m9",    {0, 2, 3, 7, 10}},
+};
+
+struct Spelling {
+    std::string_view suffix;
+    ChordQuality quality;
+};
+using enum ChordQuality;
+constexpr Spelling other_spellings[] = {
+    {"M", Major},       {"maj", Major},   {"-", Minor},    {"min", Minor},       {"o", Diminished},   {"+", Augmented},
+    {"sus", Sus4},      {"M7", Major7},   {"-7", Minor7},  {"min7", Minor7},     {"mM7", MinorMajor7},
+    {"o7", Diminished7}, {"7sus", Dominant7Sus4},
+};
+// clang-format on
+
+const Row& row(ChordQuality quality) { return rows[static_cast<u8>(quality)]; }
+
+} // namespace
+
+std::span<const u8> chord_tones(ChordQuality quality) {
+    const auto& tones = row(quality).tones;
+    return {tones.begin(), std::find(tones.begin() + 1, tones.end(), 0)};
+}
+
+u16 chord_tone_set(ChordQuality quality) {
+    u16 set = 0;
+    for (const u8 tone : chord_tones(quality)) set |= 1 << tone;
+    return set;
+}
+
+std::string_view chord_suffix(ChordQuality quality) { return row(quality).suffix; }
+
+std::optional<ChordQuality> read_chord_suffix(std::string_view suffix) {
+    const auto found = std::ranges::find(rows, suffix, &Row::suffix);
+    if (found != std::end(rows)) return static_cast<ChordQuality>(found - rows);
+    const auto other = std::ranges::find(other_spellings, suffix, &Spelling::suffix);
+    if (other != std::end(other_spellings)) return other->quality;
+    return {};
+}
+
+} // namespace zorv
