@@ -22,12 +22,15 @@ struct DrumRole {
     std::string_view instruments; // what it belongs to, separated by blanks; the usual one first
 };
 std::span<const DrumRole> drum_roles();
+const DrumRole* find_drum_role(std::string_view name);
+/// The usual instrument of a drum key: "drum_kit".
+std::string_view drum_set(u8 key);
 
 struct DrumKit {
     std::string_view name;
     u8 program; // of the drum channel
 };
-std::span<const DrumKit> drum_kits();
+const DrumKit* find_drum_kit(std::string_view name);
 
 /// Which tones of a chord a lane plays.
 enum class Voicing : u8 { Tri, Open, Shell, Pow, Two, Oct, One, Gtr };

@@ -316,6 +316,8 @@ std::string bass_id(std::string_view song_id) {
 
 } // namespace
 
+std::span<const std::pair<std::string_view, std::string_view>> bands_with_drums() { return with_drums; }
+
 std::optional<Song> bass_part(const Song& song) {
     const SongEntry& old = song.entry;
     const bool excluded = std::ranges::find(without_part, old.base.id) != std::end(without_part);

@@ -6,6 +6,9 @@
 
 namespace zorv {
 
+/// Bands without drums, each with the one that plays for a bass player instead.
+std::span<const std::pair<std::string_view, std::string_view>> bands_with_drums();
+
 /// None for solo pieces, for other versions of a song, and for music without chords.
 std::optional<Song> bass_part(const Song& song);
 

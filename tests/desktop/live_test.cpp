@@ -219,6 +219,32 @@ TEST_F(Live, TheMetronomeKeepsItsBeatAndSkipsWhatItMissed) {
     EXPECT_THAT(clicks(9800, 9900), ElementsAre(first)) << "a new start";
 }
 
+TEST_F(Live, ADrummerPlaysInTimeAndLeavesTheKitAsItWas) {
+    for (const std::string name :
+         {"rock", "funk", "shuffle", "swing", "brushes", "bossa", "electronic", "handdrums"})
+        for (const f64 bpm : {30.0, 260.0}) {
+            SCOPED_TRACE(name + " at " + std::to_string(bpm));
+            const MetronomeGroove groove = *metronome_groove(name);
+            value("POST /api/freeplay/metronome",
+                  fmt::format(R"({{"enabled":true,"bpm":{},"drums":"{}"}})", bpm, name));
+            std::vector<std::string> expected = {text_of(C::program_change(9, groove.kit))};
+            const f64 step_ms = 60'000 / bpm / groove.steps_per_beat;
+            f64 due_ms = 0;
+            for (std::size_t step = 0; step < groove.steps.size(); ++step, due_ms += step_ms) {
+                const f64 now_ms = step == 0 ? 0 : due_ms + 0.1; // a little late, as the thread is
+                EXPECT_NEAR(state->metronome.tick(now_ms, true), due_ms + step_ms, 0.001);
+                for (const auto& [key, velocity] : groove.steps[step])
+                    expected.push_back(text_of(C::note_on(9, key, velocity)));
+            }
+            EXPECT_EQ(heard(), expected);
+            state->metronome.tick(due_ms, false);
+            EXPECT_THAT(heard(), ElementsAre(text_of(C::program_change(9, 0))));
+        }
+    value("POST /api/freeplay/metronome", R"({"enabled":true,"bpm":100,"drums":"Rock"})");
+    state->metronome.tick(0, true);
+    EXPECT_THAT(heard(), ElementsAre(text_of(C::note_on(9, 76, 112)))) << "no groove has this name";
+}
+
 TEST_F(Live, TheMusicLoopsCleanlyAndStopsAtOnce) {
     for (u32 phase = 0; phase < ambient_patterns().size(); ++phase) {
         SCOPED_TRACE(phase);

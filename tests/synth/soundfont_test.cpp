@@ -107,10 +107,25 @@ TEST(Bank, DrumKitsFillUpFromTheStandardKit) {
     std::map<std::string, std::size_t> zones;
     for (const auto& instrument : file.instruments) zones[instrument.name] = instrument.zones.size();
     const std::pair<const char*, std::size_t> expected[] = {
-        {"DrumKit", 45},       {"Rock Kit", 45},  {"Electronic Kit", 39}, {"Analogue Kit", 39},
-        {"Jazz Kit", 42},      {"Brush Kit", 39}, {"Orchestra Kit", 41},  {"Hand Percussion", 42},
+        {"DrumKit", 45},       {"Rock Kit", 45},  {"Electronic Kit", 41}, {"Analogue Kit", 41},
+        {"Jazz Kit", 45},      {"Brush Kit", 42}, {"Orchestra Kit", 41},  {"Hand Percussion", 44},
         {"Twelve String", 28}, {"Piano", 30}};
     for (const auto& [name, count] : expected) EXPECT_EQ(zones[name], count) << name;
+}
+
+TEST(Bank, AHiHatSoundsAlone) {
+    const SoundFont file(bank_bytes());
+    for (const auto& preset : file.presets) {
+        if (preset.bank != 128) continue;
+        for (const int key : {42, 46})
+            EXPECT_EQ(std::ranges::count_if(file.instruments[preset.instrument].zones,
+                                            [&](const auto& zone) {
+                                                const u16 keys = zone.at(43);
+                                                return (keys & 255) <= key && key <= keys >> 8;
+                                            }),
+                      1)
+                << preset.name << " key " << key;
+    }
 }
 
 TEST(Bank, SoundsAreDistinctAudibleAndInTune) {

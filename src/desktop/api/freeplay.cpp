@@ -89,11 +89,12 @@ void add_freeplay_routes(Router& router, AppState& state) {
                                           set_voice(state, program);
                                           return json::Value{{"program", program}};
                                       });
-    router.post<FreeplayMetronomeRequest>(
-        "/api/freeplay/metronome", [&](const Request&, FreeplayMetronomeRequest request) {
-            const f64 bpm = state.metronome.set(request.enabled, request.bpm);
-            return json::Value{{"bpm", bpm}, {"enabled", request.enabled}};
-        });
+    router.post<FreeplayMetronomeRequest>("/api/freeplay/metronome", [&](const Request&,
+                                                                         FreeplayMetronomeRequest request) {
+        const f64 bpm =
+            state.metronome.set(request.enabled, request.bpm, metronome_groove(request.drums.value_or("")));
+        return json::Value{{"bpm", bpm}, {"enabled", request.enabled}};
+    });
     router.post<FreeplayRecordStartRequest>(
         "/api/freeplay/record/start",
         [&](const Request&, FreeplayRecordStartRequest request) { return start_recording(state, request); });

@@ -11,22 +11,21 @@ namespace {
 constexpr f64 frame_ms = 16, session_step_ms = 2;
 constexpr f64 longest_step_ms = 250; // after the machine hung, a learner goes on where they were
 
-enum class Practice { none, free, graded };
-
 struct Moved {
-    Practice practice{};
-    bool playing{};
+    bool practising{}, playing{};
+    f64 click_ms{}; // when the metronome is due
 };
 
-Moved move_session_on(AppState& state, f64 elapsed_ms) {
+Moved move_session_on(AppState& state, f64 now_ms, f64 elapsed_ms) {
     return state.session.with([&](LiveSession* live) -> Moved {
-        if (!live) return {};
+        // First, so that a lesson that begins finds the drum channel as it should be.
+        const f64 click_ms = state.metronome.tick(now_ms, !live || live->free_play);
+        if (!live) return {false, false, click_ms};
         SessionEvents due;
         live->session.expect_latency(state.input.latency_ms);
         live->advance(std::min(elapsed_ms, longest_step_ms), due);
         sound(state, *live, due);
-        return {live->free_play ? Practice::free : Practice::graded,
-                live->is_playing() && !live->session.finished()};
+        return {true, live->is_playing() && !live->session.finished(), click_ms};
     });
 }
 
@@ -36,9 +35,8 @@ void hear_keyboards(AppState& state) {
 
 /// Returns when the next pass is due. A key that is struck before then is heard at once.
 f64 pass(AppState& state, f64 now_ms, f64 elapsed_ms) {
-    const auto [practice, playing] = move_session_on(state, elapsed_ms);
-    const f64 click_ms = state.metronome.tick(now_ms, practice != Practice::graded);
-    const f64 music_ms = state.music.tick(now_ms, practice != Practice::none);
+    const auto [practising, playing, click_ms] = move_session_on(state, now_ms, elapsed_ms);
+    const f64 music_ms = state.music.tick(now_ms, practising);
     hear_keyboards(state);
     return std::min({click_ms, music_ms, now_ms + (playing ? session_step_ms : frame_ms)});
 }

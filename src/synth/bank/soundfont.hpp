@@ -10,7 +10,7 @@ namespace zorv::bank {
 
 /// Stands in the file's comment. A change to any sound needs another version here, else old files stay in
 /// use.
-constexpr std::string_view soundfont_marker = "Quillomere GM SoundBank v0.8.1";
+constexpr std::string_view soundfont_marker = "Quillomere GM SoundBank v0.8.2";
 
 std::string write_soundfont(const std::vector<Instrument>& instruments, std::size_t threads);
 

@@ -240,20 +240,29 @@ std::vector<Zone> make_zones(const std::vector<Stroke>& strokes) {
     return zones;
 }
 
-/// The kit's own sounds, behind those of the standard kit on the keys that it leaves free.
-std::vector<Zone> complete(const std::vector<Zone>& own, const std::vector<Zone>& standard) {
+/// Adds the zone on those of its keys that are wanted.
+void add_parts(std::vector<Zone>& zones, const Zone& zone, auto wanted) {
+    for (int key = zone.keys.low; key <= zone.keys.high; ++key) {
+        if (!wanted(key)) continue;
+        const int first = key;
+        while (key < zone.keys.high && wanted(key + 1)) ++key;
+        zones.push_back(zone);
+        zones.back().keys = {static_cast<u8>(first), static_cast<u8>(key)};
+    }
+}
+
+/// The kit's own sounds, behind those of the standard kit on the keys that it leaves free. Toms that reach
+/// over several keys leave out the hats between them.
+std::vector<Zone> complete(const std::vector<Zone>& kit, const std::vector<Zone>& standard) {
+    std::vector<Zone> own, zones;
+    for (const Zone& zone : kit) {
+        const bool is_wide = zone.keys.low < zone.keys.high;
+        add_parts(own, zone, [&](int key) { return !is_wide || (key != 42 && key != 46); });
+    }
     const auto is_free = [&](int key) {
         return std::ranges::none_of(own, [&](const Zone& zone) { return zone.keys.holds(key); });
     };
-    std::vector<Zone> zones;
-    for (const Zone& zone : standard)
-        for (int key = zone.keys.low; key <= zone.keys.high; ++key) {
-            if (!is_free(key)) continue;
-            const int first = key;
-            while (key < zone.keys.high && is_free(key + 1)) ++key;
-            zones.push_back(zone);
-            zones.back().keys = {static_cast<u8>(first), static_cast<u8>(key)};
-        }
+    for (const Zone& zone : standard) add_parts(zones, zone, is_free);
     zones.insert(zones.end(), own.begin(), own.end());
     return zones;
 }

@@ -1,0 +1,143 @@
+#include "band/chords.hpp"
+#include "band/lanes/lanes.hpp"
+#include "band/steps.hpp"
+#include "band/voicing.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace zorv::band {
+
+namespace {
+
+class BassPlayer {
+public:
+    explicit BassPlayer(const LanePart& part)
+        : part_(part), plan_(part.plan), instrument_(part.instrument()),
+          previous_key_((instrument_.lowest + instrument_.highest) / 2 - 2) {}
+
+    /// The hit itself, then the root of every chord that comes before the next hit.
+    void play(const LaneHit& hit, const LaneHit* next) {
+        const u64 hit_end = hit.start + hit.length;
+        const u64 limit = next ? std::min(next->start, end_of_playing(hit.bar)) : plan_.bars[hit.bar].end;
+        std::size_t chord = plan_.chord_at(hit.start);
+        segment(hit, hit.start, std::min(hit_end, plan_.chord_end(chord)), chord);
+        for (u64 tick = plan_.chord_end(chord); tick < limit; tick = plan_.chord_end(chord)) {
+            const u64 held = std::max(tick + plan_.request.ppqn / 2, hit_end);
+            segment(hit, tick, std::min({held, limit, plan_.chord_end(++chord)}), chord);
+        }
+    }
+
+private:
+    /// Where the lane next falls silent. Chords that change later are for another lane to play.
+    u64 end_of_playing(u64 bar) const {
+        while (bar + 1 < plan_.bars.size() && plays_in(plan_, plan_.bars[bar + 1], part_.groove, part_.lane))
+            ++bar;
+        return plan_.bars[bar].end;
+    }
+
+    u8 root_key(std::size_t chord) const {
+        return pick_key(plan_.chords[chord].sounding_bass(), static_cast<f32>(previous_key_), instrument_,
+                        part_.player_ranges(chord));
+    }
+
+    void segment(const LaneHit& hit, u64 start, u64 end, std::size_t chord) {
+        const bool is_hit = start == hit.start, first = is_hit && hit.on_beat && hit.beat == 0;
+        const bool changes =
+            chord != previous_chord_ || (hit.symbol == 'w' && first && start == plan_.chords[chord].tick);
+        const int key = changes ? root_key(chord) : key_for(hit, chord);
+        previous_key_ = key;
+        previous_chord_ = chord;
+
+        const bool ghost = hit.symbol == 'g';
+        const u64 length = end - start;
+        const f32 weight = changes ? 100 : is_hit && hit.on_beat ? 5 : ghost ? 0.5f : 2.5f;
+        part_.add(start, ghost ? std::min<u64>(plan_.request.ppqn / 8, length) : length * 92 / 100, key,
+                  ghost   ? 46
+                  : first ? 92
+                          : 84,
+                  weight);
+    }
+
+    int key_for(const LaneHit& hit, std::size_t chord) {
+        const u8 root = root_key(chord);
+        const auto degree = [&](u8 number) {
+            return int{chord_degree_interval(plan_.chords[chord], number, plan_.key)};
+        };
+        switch (hit.symbol) {
+        case '1':
+        case 'g': return root;
+        case '5': {
+            const int below = root + degree(5) - 12;
+            return below >= instrument_.lowest ? below : fold(root + degree(5), instrument_);
+        }
+        case 'a': return approach(hit, chord);
+        case 'w': return walk(hit, chord);
+        case '9': return fold(root + degree(2) + 12, instrument_);
+        default: return fold(root + degree(static_cast<u8>(hit.symbol - '0')), instrument_);
+        }
+    }
+
+    /// A note that leads into the next chord.
+    int approach(const LaneHit& hit, std::size_t chord) {
+        if (chord + 1 == plan_.chords.size())
+            return fold(root_key(chord) + chord_degree_interval(plan_.chords[chord], 5, plan_.key),
+                        instrument_);
+        const int target = root_key(chord + 1);
+        const bool from_below = previous_key_ < target;
+        const f64 draw = plan_.chance(Draw::Approach, part_.ordinal, hit.start);
+        int key = target - 5;
+        if (draw < 0.45 && from_below)
+            key = in_scale(target - 2, plan_.key) ? target - 2 : target - 1;
+        else if (draw < 0.45)
+            key = in_scale(target + 1, plan_.key) ? target + 1 : target + 2;
+        else if (draw < 0.8)
+            key = from_below ? target - 1 : target + 1;
+        return fold(key, instrument_);
+    }
+
+    /// A step of a walking bass, on its way to the next chord.
+    int walk(const LaneHit& hit, std::size_t chord) {
+        const u64 beat = std::max<u64>(part_.beat_of(hit).length, 1);
+        const bool has_next = chord + 1 < plan_.chords.size();
+        const u64 until = plan_.chord_end(chord);
+        if (has_next && hit.start + beat >= until) return approach(hit, chord);
+
+        const u64 beats_left = std::max<u64>((until - hit.start) / beat, 1);
+        const f32 from = static_cast<f32>(previous_key_);
+        const f32 goal = from + (static_cast<f32>(root_key(has_next ? chord + 1 : chord)) - from) /
+                                    static_cast<f32>(beats_left);
+        int best = -1;
+        f64 best_cost = std::numeric_limits<f64>::max();
+        const int lowest = std::max<int>(instrument_.lowest, previous_key_ - 7);
+        const int highest = std::min<int>(instrument_.highest, previous_key_ + 7);
+        for (int key = lowest; key <= highest; ++key) {
+            const bool fits =
+                is_chord_tone(key, plan_.chords[chord]) || (hit.beat % 2 == 1 && in_scale(key, plan_.key));
+            if (key == previous_key_ || !fits) continue;
+            const f64 cost = std::abs(static_cast<f32>(key) - goal) + 0.4 * std::abs(key - previous_key_) +
+                             3.5 * plan_.chance(Draw::Walk, static_cast<u64>(key), hit.start);
+            if (cost >= best_cost) continue;
+            best = key;
+            best_cost = cost;
+        }
+        return best < 0 ? root_key(chord) : best;
+    }
+
+    const LanePart& part_;
+    const BandPlan& plan_;
+    const BandInstrument& instrument_;
+    int previous_key_;
+    std::optional<std::size_t> previous_chord_;
+};
+
+} // namespace
+
+void play_bass(const LanePart& part) {
+    BassPlayer player(part);
+    for (std::size_t i = 0; i < part.hits.size(); ++i)
+        player.play(part.hits[i], i + 1 < part.hits.size() ? &part.hits[i + 1] : nullptr);
+}
+
+} // namespace zorv::band

@@ -1,0 +1,108 @@
+// The last bar: everybody lands together, each in their own way.
+
+#include "band/chords.hpp"
+#include "band/lanes/lanes.hpp"
+#include "band/voicing.hpp"
+
+#include <algorithm>
+
+namespace zorv::band {
+
+namespace {
+
+constexpr u8 ending_drums[] = {28, 29, 31, 32, 33, 34, 35, 36, 37, 39, 41, 51, 54, 63, 64, 76, 84, 85};
+constexpr u8 button_drums[] = {38, 40, 46, 75}; // these only when it ends short
+
+bool has(std::span<const u8> keys, u8 key) { return std::ranges::find(keys, key) != keys.end(); }
+
+class EndingPlayer {
+public:
+    EndingPlayer(const LanePart& part, const PlanBar& bar)
+        : part_(part), bar_(bar), ending_(part.plan.style.ending), velocity_(ending_ == Ending::Button ? 98
+                                                                             : ending_ == Ending::Fade ? 66
+                                                                                                       : 92) {
+    }
+
+    void play() {
+        if (part_.lane.kind == LaneKind::Drum) return play_drum();
+        chord_ = part_.plan.chord_at(bar_.start);
+        const u64 longest = ending_ == Ending::Button ? bar_.beats.front().length / 3 : bar_.length();
+        held_ = std::max<u64>(
+            std::min(std::min(bar_.end, part_.plan.chord_end(chord_)) - bar_.start, longest), 1);
+        switch (part_.lane.kind) {
+        case LaneKind::Bass: return play_bass();
+        case LaneKind::Chords:
+        case LaneKind::Pad: return play_chord();
+        case LaneKind::Drone:
+        case LaneKind::Guide: return play_line();
+        default: return; // riffs and fills have said what they had to say
+        }
+    }
+
+private:
+    void play_drum() {
+        const u8 key = part_.lane.drum_key;
+        if (has(ending_drums, key) || (ending_ == Ending::Button && has(button_drums, key)))
+            part_.add(bar_.start, bar_.length() / 2, key, velocity_, 9);
+    }
+
+    void play_bass() {
+        const u8 key = pick(chord().sounding_bass(), 38);
+        if (ending_ != Ending::Tag || bar_.beats.size() < 3 || part_.plan.chord_end(chord_) < bar_.end)
+            return part_.add(bar_.start, held_, key, velocity_, 100);
+        const int fifth = key < part_.instrument().lowest + 5 ? key + 7 : key - 5;
+        const PlanBeat &one = bar_.beats[0], &two = bar_.beats[1], &three = bar_.beats[2];
+        // The end of the piece is as loud in every style, whatever the lane's volume.
+        const auto add = [&](u64 tick, u64 length, int note, f32 velocity, f32 weight) {
+            part_.ensemble.notes.push_back({part_.ordinal, part_.channel_index, tick,
+                                            std::max<u64>(length, 1), 0, velocity, weight,
+                                            static_cast<u8>(note)});
+        };
+        add(one.tick, one.length * 9 / 10, key, velocity_, 100);
+        add(two.tick, two.length * 9 / 10, is_chord_tone(fifth, chord()) ? fifth : key, velocity_ * 0.95f, 9);
+        add(three.tick, bar_.end - three.tick, key, velocity_, 100);
+    }
+
+    void play_chord() {
+        const auto last = last_key();
+        const std::vector<u8> previous(last ? 1 : 0, last.value_or(0));
+        for (const u8 key : voice_chord({chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(),
+                                         previous, part_.player_ranges(chord_)}))
+            part_.add(bar_.start, held_, key, velocity_ * 0.9f, 60);
+    }
+
+    void play_line() {
+        const u8 key = pick(chord().root, 65);
+        if (!is_in_any(part_.player_ranges(chord_), key)) part_.add(bar_.start, held_, key, 72, 20);
+    }
+
+    const BandChord& chord() const { return part_.plan.chords[chord_]; }
+
+    /// Near the lane's last note.
+    u8 pick(u8 pitch_class, u8 otherwise) const {
+        return pick_key(pitch_class, last_key().value_or(otherwise), part_.instrument(),
+                        part_.player_ranges(chord_));
+    }
+
+    std::optional<u8> last_key() const {
+        const BandNote* last = nullptr;
+        const auto& notes = part_.ensemble.notes;
+        for (auto note = notes.rbegin(); note != notes.rend() && note->group == part_.ordinal; ++note)
+            if (!last || note->tick > last->tick) last = &*note;
+        if (!last) return {};
+        return last->key;
+    }
+
+    const LanePart& part_;
+    const PlanBar& bar_;
+    const Ending ending_;
+    const f32 velocity_;
+    std::size_t chord_ = 0;
+    u64 held_ = 1;
+};
+
+} // namespace
+
+void play_ending(const LanePart& part, const PlanBar& bar) { EndingPlayer(part, bar).play(); }
+
+} // namespace zorv::band

@@ -1,0 +1,56 @@
+// A slow line through the most telling tones of the chords.
+
+#include "band/lanes/lanes.hpp"
+#include "band/sounding_keys.hpp"
+#include "band/voicing.hpp"
+
+#include <cmath>
+#include <limits>
+
+namespace zorv::band {
+
+namespace {
+
+constexpr f32 targets[] = {55, 66, 80}; // low, mid, high
+constexpr f32 interval_costs[] = {2.5, 1.5, 1.5, 0, 0, 1.5, 1.5, 1.5, 1.5, 1.5, 0, 0};
+
+u16 pitch_classes_of(const std::array<u32, 256>& held) {
+    u16 classes = 0;
+    for (std::size_t key = 0; key < held.size(); ++key)
+        if (held[key] > 0) classes |= 1 << key % 12;
+    return classes;
+}
+
+} // namespace
+
+void play_guide(const LanePart& part) {
+    const BandInstrument& instrument = part.instrument();
+    const f32 target = targets[static_cast<u8>(part.lane.reg)];
+    SoundingKeys player(part.plan.request.player_notes);
+    std::optional<int> previous;
+    for (const LaneHit& hit : part.hits) {
+        const u16 played = pitch_classes_of(player.during(hit.start, hit.start + hit.length));
+        const std::size_t index = part.plan.chord_at(hit.start);
+        const BandChord& chord = part.plan.chords[index];
+        const auto avoid = part.player_ranges(index);
+        std::optional<int> best;
+        f32 best_cost = std::numeric_limits<f32>::max();
+        for (int key = instrument.lowest; key <= instrument.highest; ++key) {
+            const int interval = (key + 12 - chord.root) % 12;
+            if (!(chord_tone_set(chord.quality) >> interval & 1)) continue;
+            const f32 from_target = std::abs(static_cast<f32>(key) - target);
+            f32 cost = 0.15f * from_target + interval_costs[interval];
+            cost += previous ? static_cast<f32>(std::abs(key - *previous)) : 0.4f * from_target;
+            if (played >> key % 12 & 1) cost += 3;
+            if (is_in_any(avoid, key)) cost += 60;
+            if (cost >= best_cost) continue;
+            best = key;
+            best_cost = cost;
+        }
+        if (!best || is_in_any(avoid, *best)) continue;
+        part.add(hit.start, hit.length, *best, 72, 3);
+        previous = best;
+    }
+}
+
+} // namespace zorv::band

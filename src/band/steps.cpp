@@ -1,0 +1,172 @@
+#include "band/steps.hpp"
+
+#include "base/numbers.hpp"
+
+#include <algorithm>
+
+namespace zorv::band {
+
+namespace {
+
+/// Where a step begins, as a part of its beat; `count` is the end of the last one.
+f64 position(const BandPlan& plan, bool compound, std::size_t count, std::size_t index) {
+    const f64 even = static_cast<f64>(index) / static_cast<f64>(count);
+    if (index == 0 || index == count) return even;
+    if (compound) {
+        if (count == 2) return 2. / 3;
+        return count == 4 ? static_cast<f64>(index) / 3 : even;
+    }
+    const auto& asked = plan.request.swing_percent;
+    const f64 sw8 = asked ? clamp_finite(f64{*asked} / 100, 0.5, 0.75, 0.5) : plan.style.sw8;
+    const f64 sw16 = plan.style.sw16;
+    switch (count) {
+    case 2: return sw8;
+    case 3: { // long and short, the middle one halfway to the third
+        const f64 third = asked || plan.style.sw8 > 0.5 ? std::max(sw8, 0.5) : 2. / 3;
+        return index == 1 ? third / 2 : third;
+    }
+    case 4:
+        if (index == 1) return sw16 / 2;
+        return index == 2 ? sw8 : sw8 + (1 - sw8) * sw16;
+    default: return even;
+    }
+}
+
+/// Which beat of a pattern of `pattern_beats` a beat of a shorter or longer bar plays.
+std::size_t pattern_beat(std::size_t pattern_beats, std::size_t bar_beats, std::size_t beat) {
+    struct Fit {
+        std::size_t pattern, bar;
+        std::array<std::size_t, 5> beats;
+    };
+    constexpr Fit fits[] = {
+        {2, 3, {0, 1, 1}}, {3, 2, {0, 1}},          {3, 4, {0, 1, 2, 1}}, {3, 5, {0, 1, 2, 1, 2}},
+        {4, 3, {0, 1, 3}}, {4, 5, {0, 1, 2, 2, 3}}, {5, 3, {0, 1, 4}},    {5, 4, {0, 1, 3, 4}},
+    };
+    for (const Fit& fit : fits)
+        if (fit.pattern == pattern_beats && fit.bar == bar_beats) return fit.beats[beat];
+    if (bar_beats > pattern_beats) return beat % pattern_beats;
+    return std::min(pattern_beats - 1, (beat * pattern_beats + bar_beats - 1) / bar_beats);
+}
+
+/// The steps that the pattern has for a beat of the bar.
+const PatternBeat& steps_for(const Lane& lane, const PlanBar& bar, std::size_t beat) {
+    const std::size_t pattern_beats = lane.bars.front().size(), bar_beats = bar.beats.size();
+    if (pattern_beats == 2 * bar_beats) { // written over two bars
+        const std::size_t half = bar.bar_in_section % (2 * lane.bars.size());
+        return lane.bars[half / 2][beat + half % 2 * bar_beats];
+    }
+    return lane.bars[bar.bar_in_section % lane.bars.size()][pattern_beat(pattern_beats, bar_beats, beat)];
+}
+
+class HitCollector {
+public:
+    HitCollector(const BandPlan& plan, const Lane& lane) : plan_(plan), lane_(lane) {}
+
+    void play(std::size_t index) {
+        const PlanBar& bar = plan_.bars[index];
+        if (lane_.bars.empty()) return hold(index, bar);
+        for (std::size_t beat = 0; beat < bar.beats.size(); ++beat) {
+            const PatternBeat& steps = steps_for(lane_, bar, beat);
+            for (std::size_t i = 0; i < steps.size(); ++i) {
+                const auto step = step_in_beat(plan_, bar.beats[beat], steps.size(), i);
+                if (!step) continue;
+                take(steps[i], *step, {step->start, 0, index, beat, steps[i], i == 0});
+                if (bar.stop) return rest();
+            }
+        }
+    }
+
+    /// In a bar without this lane.
+    void rest() { sounds_ = false; }
+
+    std::vector<LaneHit> hits;
+
+private:
+    void take(char symbol, const Stretch& step, const LaneHit& hit) {
+        if (symbol == '-') {
+            if (sounds_) hits.back().length = step.end - hits.back().start;
+            return;
+        }
+        sounds_ = symbol != '.';
+        if (!sounds_) return;
+        hits.push_back(hit);
+        hits.back().length = std::max<u64>(step.end - step.start, 1);
+    }
+
+    /// Through the chords of a bar, on from the bar before where it goes on sounding.
+    void hold(std::size_t index, const PlanBar& bar) {
+        if (bar.stop) {
+            hits.push_back({bar.start, std::max<u64>(bar.beats.front().length / 2, 1), index, 0});
+            return;
+        }
+        for (u64 tick = bar.start; tick < bar.end;) {
+            const auto next = std::ranges::upper_bound(plan_.chords, tick, {}, &BandChord::tick);
+            const u64 end = next == plan_.chords.end() ? bar.end : std::min(next->tick, bar.end);
+            const std::size_t chord = plan_.chord_at(tick);
+            const bool goes_on = !hits.empty() && hits.back().start + hits.back().length == tick &&
+                                 chord == held_chord_ &&
+                                 !(tick == bar.start && (bar.section_start || held_bars_ == longest_hold));
+            if (goes_on) {
+                hits.back().length = end - hits.back().start;
+                held_bars_ += tick == bar.start;
+            } else {
+                hits.push_back({tick, end - tick, index, tick == bar.start ? 0u : 1u});
+                held_bars_ = 1;
+            }
+            held_chord_ = chord;
+            tick = end;
+        }
+    }
+
+    static constexpr int longest_hold = 4; // bars
+
+    const BandPlan& plan_;
+    const Lane& lane_;
+    bool sounds_ = false; // up to the step before
+    std::size_t held_chord_ = 0;
+    int held_bars_ = 0;
+};
+
+} // namespace
+
+std::optional<Stretch> step_in_beat(const BandPlan& plan, const PlanBeat& beat, std::size_t count,
+                                    std::size_t index) {
+    if (beat.compound && count == 4 && index == 3) return {};
+    const auto tick = [&](std::size_t i) {
+        return beat.tick +
+               round_to<u64>(position(plan, beat.compound, count, i) * static_cast<f64>(beat.length));
+    };
+    return Stretch{tick(index), tick(index + 1)};
+}
+
+bool is_active(const BandPlan& plan, const PlanBar& bar, const Lane& lane) {
+    const Groove& groove = plan.style.grooves[bar.groove];
+    const u64 beats = bar.beats.size();
+    const bool has_own = std::ranges::find(groove, beats, &Lane::section_beats) != groove.end();
+    return lane.min_density <= bar.density &&
+           lane.section_beats == (has_own ? std::optional(beats) : std::nullopt);
+}
+
+bool plays_in(const BandPlan& plan, const PlanBar& bar, u64 groove, const Lane& lane) {
+    return bar.groove == groove && !bar.ending && is_active(plan, bar, lane);
+}
+
+std::vector<const Lane*> active_lanes(const BandPlan& plan, const PlanBar& bar) {
+    std::vector<const Lane*> lanes;
+    for (const Lane& lane : plan.style.grooves[bar.groove])
+        if (is_active(plan, bar, lane)) lanes.push_back(&lane);
+    return lanes;
+}
+
+std::vector<LaneHit> collect_hits(const BandPlan& plan, u64 groove, const Lane& lane) {
+    HitCollector collector(plan, lane);
+    for (std::size_t i = 0; i < plan.bars.size(); ++i) {
+        if (plays_in(plan, plan.bars[i], groove, lane))
+            collector.play(i);
+        else
+            collector.rest();
+    }
+    return std::move(collector.hits);
+}
+
+} // namespace zorv::band

@@ -1,0 +1,24 @@
+#pragma once
+// Where the steps of a lane's pattern fall in the bars of a piece.
+
+#include "band/notes.hpp"
+
+namespace zorv::band {
+
+/// Step `index` of `count` in a beat, from its start to its end; none when it never sounds.
+struct Stretch {
+    u64 start{}, end{};
+};
+std::optional<Stretch> step_in_beat(const BandPlan& plan, const PlanBeat& beat, std::size_t count,
+                                    std::size_t index);
+
+/// Whether a lane of the bar's groove is among those that sound in the bar.
+bool is_active(const BandPlan& plan, const PlanBar& bar, const Lane& lane);
+/// Whether its pattern does: not in bars of other grooves, and not in the ending.
+bool plays_in(const BandPlan& plan, const PlanBar& bar, u64 groove, const Lane& lane);
+std::vector<const Lane*> active_lanes(const BandPlan& plan, const PlanBar& bar);
+
+/// All strokes of a lane of the groove, or all stretches that it holds.
+std::vector<LaneHit> collect_hits(const BandPlan& plan, u64 groove, const Lane& lane);
+
+} // namespace zorv::band

@@ -1,0 +1,28 @@
+#pragma once
+// Which keys a chord is played on: close to those before, away from the learner's, and never muddy.
+
+#include "band/request.hpp"
+#include "band/style.hpp"
+
+namespace zorv::band {
+
+struct VoicingRequest {
+    const BandChord& chord;
+    Voicing voicing{};
+    Register reg{};
+    const BandInstrument& instrument;
+    std::span<const u8> previous; // what the lane played before; may be empty
+    std::span<const KeyRange> avoid;
+    f32 centre_shift = 0;
+};
+
+/// From the lowest key up. Empty when the instrument cannot play the chord.
+std::vector<u8> voice_chord(const VoicingRequest& request);
+
+/// The key of a pitch class that lies best: near the target, well in the instrument's range, and, if there is
+/// a choice, away from the learner.
+u8 pick_key(u8 pitch_class, f32 target, const BandInstrument& instrument, std::span<const KeyRange> avoid);
+
+bool is_in_any(std::span<const KeyRange> ranges, int key);
+
+} // namespace zorv::band

@@ -1,0 +1,166 @@
+#include "band/chords.hpp"
+#include "band/plan.hpp"
+#include "band/voicing.hpp"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace zorv;
+using namespace zorv::band;
+using testing::ElementsAre;
+
+static std::vector<BandChord> chords(std::initializer_list<const char*> symbols, u64 length = 1920) {
+    std::vector<BandChord> list;
+    for (const char* symbol : symbols) {
+        list.push_back(*parse_chord_symbol_with_bass(symbol));
+        list.back().tick = (list.size() - 1) * length;
+    }
+    return list;
+}
+
+static BandRequest request(std::string style = "anthem", u64 bars = 4) {
+    BandRequest request;
+    request.style_id = std::move(style);
+    request.chords = chords({"C"});
+    request.channels = {2, 3, 4, 5, 6, 7, 8};
+    request.length = bars * 1920;
+    return request;
+}
+
+TEST(BandPlan, RefusesWhatItCannotPlay) {
+    using Change = void (*)(BandRequest&);
+    const std::pair<Change, const char*> cases[] = {
+        {[](auto& r) { r.ppqn = 23; }, "ppqn must be 24-10000"},
+        {[](auto& r) { r.length = 38'400'001; }, "the score is too long"},
+        {[](auto& r) { r.pickup = r.length + 1; }, "the pickup is longer than the score"},
+        {[](auto& r) {
+             r.metres = {{{3, 3}, 0, 7, 8}, {{}, 960, 3, 1}};
+         },
+         "unsupported metre"},
+        {[](auto& r) {
+             r.metres = {{{0, 7}, 0, 7, 8}};
+         },
+         "metre groups must add up to the numerator"},
+        {[](auto& r) {
+             r.tempo = {{0, 5}};
+         },
+         "tempo out of range"},
+        {[](auto& r) {
+             r.tempo = {{0, std::nan("")}};
+         },
+         "tempo out of range"},
+        {[](auto& r) {
+             r.chords = {{0, 0}, {0, 5}};
+         },
+         "chords, sections, metres, tempo and player notes must be sorted"},
+        {[](auto& r) {
+             r.chords = {{0, 0, {}, 12}};
+         },
+         "chord roots are pitch classes 0-11"},
+        {[](auto& r) {
+             r.channels = {2, 9};
+         },
+         "channels must be 0-15 without 9"},
+        {[](auto& r) { r.chords.clear(); }, "this style needs chords"},
+    };
+    for (const auto& [change, message] : cases) {
+        BandRequest wrong = request();
+        change(wrong);
+        const auto plan = plan_band(wrong);
+        ASSERT_FALSE(plan) << message;
+        EXPECT_EQ(plan.error().text(), std::string("invalid band request: ") + message);
+    }
+    EXPECT_EQ(plan_band(request("nosuchstyle")).error().text(), "unknown backing style 'nosuchstyle'");
+    BandRequest drums = request("drumsonly");
+    drums.chords.clear();
+    drums.tempo = {{0, 5.01}, {0, 999.9}};
+    EXPECT_TRUE(plan_band(drums));
+}
+
+TEST(BandPlan, LaysBarsAndBeats) {
+    const auto beats = [](BandMetre metre) {
+        std::string text;
+        for (const PlanBeat& beat : beats_of_bar(480, metre))
+            text += std::to_string(beat.length) + (beat.compound ? "c " : " ");
+        return text;
+    };
+    EXPECT_EQ(beats({{}, 0, 7, 8}), "480 480 720c ");
+    EXPECT_EQ(beats({{3, 2, 2}, 0, 7, 8}), "720c 480 480 ");
+    EXPECT_EQ(beats({{}, 0, 2, 2}), "480 480 480 480 ");
+    EXPECT_EQ(beats({{}, 0, 12, 8}), "720c 720c 720c 720c ");
+    EXPECT_EQ(beats({{}, 0, 4, 8}), "480 480 ");
+    EXPECT_EQ(beats({{}, 0, 1, 8}), "240c ");
+
+    BandRequest changing = request();
+    changing.pickup = 480;
+    changing.metres = {{{}, 0, 4, 4}, {{}, 1500, 3, 4}};
+    const auto plan = plan_band(changing);
+    std::vector<u64> starts, last_beats;
+    for (const PlanBar& bar : plan->bars) {
+        starts.push_back(bar.start);
+        last_beats.push_back(bar.beats.back().length);
+    }
+    EXPECT_THAT(starts, ElementsAre(480, 1500, 2940, 4380, 5820, 7260));
+    EXPECT_THAT(last_beats, ElementsAre(60, 480, 480, 480, 480, 420));
+}
+
+TEST(BandPlan, AFullArrangementHasAForm) {
+    const auto form = [](u64 bars) {
+        BandRequest full = request("anthemfull", bars);
+        full.density = 4;
+        const auto plan = plan_band(full);
+        std::string text;
+        for (const PlanBar& bar : plan->bars)
+            text += std::to_string(bar.density) + (bar.stop            ? "!"
+                                                   : bar.ending        ? "."
+                                                   : bar.section_start ? ""
+                                                                       : "-");
+        return text;
+    };
+    EXPECT_EQ(form(16), "24-33-44-4-4-4-4-4-4!44-4-4.");
+    EXPECT_EQ(form(8), "33-44-4-4!44.");
+    EXPECT_EQ(form(7), "44-4-4-4-4-4.");
+}
+
+TEST(BandPlan, HearsHarmonyAndLearner) {
+    const auto key = [](std::initializer_list<const char*> symbols) { return estimate_key(chords(symbols)); };
+    EXPECT_EQ(key({"C", "F", "G", "C"}), (BandKey{false, 0}));
+    EXPECT_EQ(key({"Am", "Dm", "E", "Am"}), (BandKey{true, 9}));
+    EXPECT_EQ(key({}), BandKey{});
+
+    BandRequest r = request("anthem", 6);
+    r.chords = chords({"C", "C", "G/B", "G", "F", "F", "Bb"});
+    r.player_notes = {{0, 100, 48},   {100, 4000, 72}, {1920, 1920, 64}, {3840, 10, 48},
+                      {5760, 10, 60}, {5760, 10, 62},  {5770, 10, 90},   {7700, 1, 10}};
+    const auto plan = plan_band(r);
+    ASSERT_EQ(plan->chords.size(), 4u); // C G/B G F
+    const auto ranges = [&](std::size_t chord) {
+        std::string text;
+        for (const auto& [low, high] : plan->player_ranges[chord]) text += fmt::format("{}-{} ", low, high);
+        return text;
+    };
+    EXPECT_EQ(ranges(0), "48-48 64-72 ");
+    EXPECT_EQ(ranges(1), "48-48 72-72 ");
+    EXPECT_EQ(ranges(2), "60-62 90-90 ");
+    EXPECT_EQ(ranges(3), "10-10 ");
+}
+
+TEST(Voicing, TakesTheBestLyingKeys) {
+    const BandInstrument wide{"", 0, 48, 84}, low{"", 0, 36, 60}, bass{"", 0, 28, 60};
+    const auto c = *parse_chord_symbol_with_bass("C"), f = *parse_chord_symbol_with_bass("F"),
+               c7 = *parse_chord_symbol_with_bass("C7");
+    using enum zorv::band::Voicing;
+    constexpr auto mid = Register::Mid;
+    const u8 c_major[] = {60, 64, 67};
+    const KeyRange tune[] = {{55, 70}};
+    EXPECT_THAT(voice_chord({c, Tri, mid, wide, {}, {}}), ElementsAre(60, 64, 67));
+    EXPECT_THAT(voice_chord({c, Tri, mid, wide, {}, tune}), ElementsAre(72, 76, 79));
+    EXPECT_THAT(voice_chord({c, Tri, Register::Low, low, {}, {}}), ElementsAre(52, 55, 60));
+    EXPECT_THAT(voice_chord({c, Open, mid, wide, {}, {}}), ElementsAre(55, 64, 72));
+    EXPECT_THAT(voice_chord({c7, Tri, mid, wide, {}, {}}), ElementsAre(58, 64, 67));
+    EXPECT_THAT(voice_chord({c, Oct, Register::Low, bass, {}, {}}), ElementsAre(48, 60));
+    EXPECT_THAT(voice_chord({c, One, Register::Low, bass, {}, {}}), ElementsAre(48));
+    EXPECT_THAT(voice_chord({f, Tri, mid, wide, c_major, {}}), ElementsAre(60, 65, 69));
+    EXPECT_THAT(voice_chord({c, Tri, mid, {"", 0, 61, 62}, {}, {}}), ElementsAre());
+}

@@ -1,0 +1,308 @@
+#include "check.hpp"
+
+#include "band/catalogue.hpp"
+#include "band/notes.hpp"
+#include "band/recipe.hpp"
+#include "band/takes.hpp"
+#include "band/voicing.hpp"
+#include "base/json/json.hpp"
+#include "base/text.hpp"
+#include "base/threads.hpp"
+#include "curriculum/bass_parts.hpp"
+#include "curriculum/embedded.hpp"
+#include "piece.hpp"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+namespace zorv::bandcheck {
+
+namespace {
+
+using namespace band;
+using Ids = std::set<std::string, std::less<>>;
+
+/// Given whole: they play as they are.
+const Ids given = {"anthem", "funk", "jazz", "ceilidh", "oddrock", "click", "kickswap", "bare"};
+
+/// Practice pieces for the bass know these bands; a bass player needs a drummer.
+constexpr std::string_view bass_bands =
+    "framedrum ceilidh tavern sixeightrock waltzbrush ukewaltz moonlounge musette alpinedance campfolk porch "
+    "folkpop islandstrum desertroad indiefolk trainbeat marimbagroove marchsnare clockwork quartetpop "
+    "quizband "
+    "lofi dreampop popkit singerband housebeat skaband softrock bassdrum truckstop garagerock poprock garage "
+    "powerballad surf slowblues slowblues12 shuffle acechicago boogietrain bossaband latinperc calypso "
+    "sambaparade";
+
+/// The words of the first comment of a recipe file that begins with "# plain:": styles that nobody has
+/// written yet.
+Ids plain_styles(const CatalogueTexts& texts) {
+    Ids ids;
+    for (const RecipeFile& file : texts.recipes)
+        for (const std::string_view line : split(file.text, '\n'))
+            if (const std::string_view start = "# plain:"; line.starts_with(start))
+                for (const std::string_view id : words(line.substr(start.size()))) ids.emplace(id);
+    return ids;
+}
+
+class BandCheck {
+public:
+    std::vector<std::string> run() {
+        for (const Style& style : catalogue()) ids_.insert(style.id);
+        check_ids();
+        check_totals();
+        check_takes();
+        check_grooves();
+        check_twins();
+        check_playing();
+        for (const std::string& id : plain_)
+            if (!ids_.contains(id)) refuse(id, "is plain, but no style");
+        return std::move(faults_);
+    }
+
+private:
+    void refuse(std::string_view id, std::string_view what) {
+        faults_.push_back(fmt::format("{}: {}", id, what));
+    }
+
+    /// For what a plain recipe cannot help.
+    void refuse_written(std::string_view id, std::string_view what) {
+        if (!plain_.contains(id)) refuse(id, what);
+    }
+
+    void check_known(std::string_view id, std::string_view where) {
+        if (!ids_.contains(id)) refuse(id, fmt::format("{} names it, but the band does not know it", where));
+    }
+
+    void check_ids() {
+        Ids entries, levels;
+        for (const StyleEntry& entry : document_.styles) {
+            if (!entries.insert(entry.id).second) refuse(entry.id, "stands twice in catalogue.json");
+            if (!ids_.contains(entry.id)) refuse(entry.id, "has no recipe");
+        }
+        for (const Style& style : recipes_)
+            if (!entries.contains(style.id)) refuse(style.id, "is missing in catalogue.json");
+        for (const std::string_view line : split(texts_.levels, '\n'))
+            if (!line.starts_with('#') && !is_blank(line)) levels.emplace(words(line).front());
+        for (const std::string& id : levels) check_known(id, "levels.txt");
+        for (const std::string& id : ids_)
+            if (!levels.contains(id)) refuse(id, "has no level");
+        for (const TakeRules& rules : takes_)
+            if (!rules.key.starts_with('@')) check_known(rules.key, "takes.txt");
+        for (const Piece& piece : pieces_) check_known(piece.backing.style_id, piece.title);
+        for (const auto& [without, with] : bands_with_drums())
+            for (const std::string_view id : {without, with}) check_known(id, "the table of bass parts");
+        for (const std::string_view id : words(bass_bands)) check_known(id, "the table of practice pieces");
+    }
+
+    /// The catalogue has a shape, so that every family and every fullness has its choice.
+    void check_totals() {
+        const auto expect = [&](std::string_view what, std::size_t count, std::size_t wanted) {
+            if (count != wanted) refuse(what, fmt::format("{} of them, not {}", count, wanted));
+        };
+        constexpr std::pair<std::string_view, std::size_t> families[] = {
+            {"adaptive", 1}, {"ambient", 10}, {"blues", 9}, {"celtic", 9}, {"classical", 28}, {"country", 11},
+            {"film", 8},     {"folk", 13},    {"funk", 7},  {"gospel", 2}, {"jazz", 16},      {"latin", 12},
+            {"march", 3},    {"playful", 5},  {"pop", 11},  {"rag", 1},    {"reggae", 2},     {"rock", 27},
+            {"solo", 2},     {"soul", 6},     {"synth", 3}, {"waltz", 7},  {"world", 3}};
+        constexpr std::size_t densities[] = {2, 34, 56, 64, 31, 9};
+        const auto& styles = catalogue();
+        const auto count = [](const auto& list, auto is) {
+            return static_cast<std::size_t>(std::ranges::count_if(list, is));
+        };
+        for (const auto& [family, wanted] : families)
+            expect(family, count(styles, [&](const Style& s) { return s.family == family; }), wanted);
+        for (std::size_t density = 0; density < std::size(densities); ++density)
+            expect(fmt::format("styles of density {}", density),
+                   count(styles, [&](const Style& s) { return s.density == density; }), densities[density]);
+        expect("styles", styles.size(), 196);
+        expect("recipes", recipes_.size(), 176);
+
+        std::map<std::string_view, std::size_t> settings;
+        for (const RecipeFile& file : texts_.recipes)
+            for (const std::string_view line : split(file.text, '\n'))
+                if (line.starts_with("= "))
+                    for (const std::string_view word : words(line).size() > 2 ? words(line) : words(""))
+                        ++settings[word.substr(0, word.find('='))];
+        constexpr std::pair<std::string_view, std::size_t> headers[] = {
+            {"end", 176}, {"fill", 176}, {"crash", 33}, {"beats", 33},
+            {"sw8", 24},  {"late", 15},  {"sw16", 12},  {"full", 2}};
+        for (const auto& [setting, wanted] : headers)
+            expect(fmt::format("recipes with {}", setting), settings[setting], wanted);
+
+        std::size_t kits = 0, stand_ins = 0;
+        for (const TakeRules& rules : takes_) {
+            kits += !rules.kits.empty();
+            stand_ins += rules.stand_ins.size();
+        }
+        expect("lines of takes.txt", takes_.size(), 80);
+        expect("kits in takes.txt", kits, 52);
+        expect("instruments in takes.txt", stand_ins, 192);
+    }
+
+    void check_takes() {
+        for (const TakeRules& rules : takes_) {
+            const Style* style = find_style(rules.key);
+            if (!style) continue; // a family's rules are for all its styles
+            for (const StandInRule& rule : rules.stand_ins)
+                if (std::ranges::find(style->instruments, rule.instrument->name) == style->instruments.end())
+                    refuse_recipe(
+                        *style, fmt::format("takes.txt replaces {}, which it lacks", rule.instrument->name));
+        }
+    }
+
+    void check_grooves() {
+        for (const Style& style : catalogue())
+            for (const Groove& groove : style.grooves)
+                if (style.id != "bare" &&
+                    std::ranges::none_of(groove, [](auto& lane) { return lane.min_density <= 1; }))
+                    refuse_recipe(style, "nobody plays at density 1");
+        const auto summaries = list_style_summaries();
+        const auto has_drums = [&](std::string_view id) {
+            const auto found = std::ranges::find(summaries, id, &StyleSummary::id);
+            return found != summaries.end() && found->has_drum_groove;
+        };
+        for (const std::string_view id : words(bass_bands))
+            if (!has_drums(id)) refuse(id, "has no drums for a bass player");
+        for (const auto& [without, with] : bands_with_drums()) {
+            if (!has_drums(with)) refuse(with, "has no drums for a bass player");
+            if (has_drums(without))
+                refuse(without, fmt::format("has drums, so bass players need no {}", with));
+        }
+    }
+
+    /// Two bands with the same drums and the same bass are one band.
+    void check_twins() {
+        std::map<std::string, std::string> known;
+        for (const Style& style : recipes_) {
+            std::string rhythm;
+            for (const Groove& groove : style.grooves)
+                for (const Lane& lane : groove)
+                    if (lane.kind == LaneKind::Drum || lane.kind == LaneKind::Bass) {
+                        rhythm += fmt::format("{} ", lane.instrument ? lane.instrument->name : "") +
+                                  std::to_string(lane.drum_key);
+                        for (const PatternBar& bar : lane.bars)
+                            rhythm += fmt::format("|{}", fmt::join(bar, " "));
+                    }
+            if (rhythm.empty() || plain_.contains(style.id)) continue;
+            const auto [twin, is_new] = known.try_emplace(rhythm, style.id);
+            if (!is_new) refuse(style.id, fmt::format("has the drums and the bass of {}", twin->second));
+        }
+    }
+
+    /// Every style under every kind of learner, as full and as thin as it is ever asked for.
+    void check_playing() {
+        std::vector<const Style*> styles;
+        for (const Style& style : catalogue())
+            if (!given.contains(base_of(style)) && !plain_.contains(base_of(style))) styles.push_back(&style);
+        std::vector<std::vector<std::string>> found(styles.size());
+        parallel_for(styles.size(), [&](std::size_t i) { found[i] = play(*styles[i]); });
+        for (auto& faults : found) std::ranges::move(faults, std::back_inserter(faults_));
+    }
+
+    std::vector<std::string> play(const Style& style) const {
+        std::vector<std::string> faults;
+        for (const auto& [instrument, name] :
+             {std::pair(InstrumentKind::Piano, "piano"), std::pair(InstrumentKind::Guitar, "guitar"),
+              std::pair(InstrumentKind::Bass, "bass")}) {
+            std::set<u64> sounding; // lanes
+            u64 chord_notes = 0, among_player = 0, lost = 0;
+            std::string where;
+            std::set<std::string> warnings;
+            for (const Metre metre : metres_of(style))
+                for (u8 density = 1; density <= 5; ++density)
+                    for (u64 seed = 0; seed < 4; ++seed) {
+                        const BandRequest request =
+                            request_for(practice_piece(instrument, metre), {style.id, density, seed, {}});
+                        const BandPlan plan = plan_band(request).value();
+                        const Ensemble ensemble = arrange_band(plan);
+                        if (ensemble.thinned > 0 && lost == 0)
+                            where = fmt::format("{}/{} at density {}, seed {}", metre.numerator,
+                                                metre.denominator, density, seed);
+                        lost += ensemble.thinned;
+                        warnings.insert(ensemble.warnings.begin(), ensemble.warnings.end());
+                        for (const BandNote& note : ensemble.notes) {
+                            sounding.insert(note.group);
+                            if (ensemble.channels[note.channel_index].family != ChannelFamily::Chords)
+                                continue;
+                            ++chord_notes;
+                            among_player += is_in_any(plan.player_ranges[plan.chord_at(note.tick)], note.key);
+                        }
+                    }
+            const auto refuse = [&](std::string what) {
+                faults.push_back(fmt::format("{}: under a {}, {}", style.id, name, what));
+            };
+            if (lost > 0) refuse(fmt::format("{} strokes find no room, first in {}", lost, where));
+            if (among_player * 50 > chord_notes)
+                refuse(fmt::format("{}% of the chord notes lie on the learner's keys",
+                                   100 * among_player / chord_notes));
+            for (const std::string& warning : warnings) refuse(warning);
+            u64 ordinal = 0;
+            for (const Groove& groove : style.grooves)
+                for (const Lane& lane : groove)
+                    if (++ordinal; !sounding.contains(ordinal) &&
+                                   !(instrument == InstrumentKind::Bass && lane.kind == LaneKind::Bass))
+                        refuse(fmt::format("lane {} never sounds", ordinal));
+        }
+        return faults;
+    }
+
+    /// Those in which pieces ask for the style, and that of its own patterns.
+    std::vector<Metre> metres_of(const Style& style) const {
+        std::vector<Metre> metres;
+        const auto add = [&](Metre metre) {
+            if (std::ranges::find(metres, metre) == metres.end()) metres.push_back(metre);
+        };
+        for (const Groove& groove : style.grooves)
+            for (const Lane& lane : groove)
+                if (!lane.bars.empty()) {
+                    const PatternBar& bar = lane.bars.front();
+                    const bool triplets =
+                        std::ranges::all_of(bar, [](auto& beat) { return beat.size() == 3; });
+                    add(bar.size() == 3               ? Metre{3, 4}
+                        : bar.size() == 2 && triplets ? Metre{6, 8}
+                                                      : Metre{4, 4});
+                }
+        for (const Piece& piece : pieces_)
+            if (piece.backing.style_id == style.id) add({piece.backing.numerator, piece.backing.denominator});
+        if (metres.empty()) add({4, 4});
+        return metres;
+    }
+
+    std::string base_of(const Style& style) const {
+        const auto own = std::ranges::find(recipes_, style.id, &Style::id);
+        const auto entry = std::ranges::find(document_.styles, style.id, &StyleEntry::id);
+        return own != recipes_.end() ? style.id : entry->variant_of.value_or(style.id);
+    }
+    void refuse_recipe(const Style& style, std::string_view what) {
+        if (!plain_.contains(base_of(style)) && !given.contains(base_of(style))) refuse(style.id, what);
+    }
+
+    const CatalogueTexts texts_ = built_in_texts();
+    const StyleDocument document_ = json::parse<StyleDocument>(texts_.entries).value();
+    const std::vector<TakeRules> takes_ = parse_takes(texts_.takes).value();
+    const std::vector<Style> recipes_ = all_recipes(texts_);
+    const std::vector<Piece> pieces_ = carried_pieces();
+    const Ids plain_ = plain_styles(texts_);
+    Ids ids_; // of the catalogue
+    std::vector<std::string> faults_;
+
+    static std::vector<Style> all_recipes(const CatalogueTexts& texts) {
+        std::vector<Style> recipes;
+        for (const RecipeFile& file : texts.recipes)
+            std::ranges::move(parse_backing_recipes(file.text, file.name).value(),
+                              std::back_inserter(recipes));
+        return recipes;
+    }
+};
+
+} // namespace
+
+std::vector<std::string> check_all() {
+    // Without a catalogue there is nothing to check.
+    if (const auto built = build_catalogue(built_in_texts()); !built) return {built.error()};
+    return BandCheck().run();
+}
+
+} // namespace zorv::bandcheck
