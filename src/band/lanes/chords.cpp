@@ -64,12 +64,11 @@ private:
                       weight);
             return;
         }
-        const std::size_t count = keys_.size(), first = up && count >= 4 ? count - 3 : 0;
-        for (std::size_t i = first; i < count; ++i) {
-            const std::size_t string = up ? count - 1 - i : i;
-            part_.add(tick, duration, keys_[i], velocity, weight,
-                      strummed_ ? strum_ms * static_cast<f64>(string) : 0);
-        }
+        // Up strokes reach the upper strings only, the highest first.
+        const std::size_t count = keys_.size(), struck = up ? std::min<std::size_t>(count, 3) : count;
+        for (std::size_t i = 0; i < struck; ++i)
+            part_.add(tick, duration, keys_[up ? count - 1 - i : i], velocity, weight,
+                      strummed_ ? strum_ms * static_cast<f64>(i) : 0);
     }
 
     /// A single key of the voicing; beyond the last it goes on an octave higher, if there is room.
