@@ -83,6 +83,8 @@ std::optional<std::string> name_chord(std::span<const u8> pitches) {
     return {};
 }
 
+f64 midi_to_frequency(f64 pitch) { return 440 * std::exp2((pitch - 69) / 12); }
+
 NearestPitch frequency_to_midi(f64 hz) {
     if (!std::isfinite(hz) || hz <= 0) return {};
     const f64 exact = 69 + 12 * std::log2(hz / 440);

@@ -23,5 +23,6 @@ struct NearestPitch {
     f64 cents{}; // how far the frequency lies above it
 };
 NearestPitch frequency_to_midi(f64 hz);
+f64 midi_to_frequency(f64 pitch);
 
 } // namespace zorv

@@ -1,0 +1,29 @@
+#pragma once
+// What a pluck on a bass sounds like without the strings that rang before.
+
+#include "base/fft.hpp"
+#include "guitar/foresight.hpp"
+
+namespace zorv {
+
+class BassPluck {
+public:
+    /// False when there is too little sound yet.
+    bool measure(const ThinnedSignal& sound, const PluckRecord& pluck, f64 lowest_hz);
+
+    bool foresees = false; // else what rang before is in it, too
+    std::vector<f64> samples;
+    f64 rate = 0;
+    f64 share = 1;   // of the whole sound
+    f64 fall_db = 0; // from its beginning to its end
+    std::optional<PitchEstimate> pitch;
+
+private:
+    void remove_the_old(const ThinnedSignal& sound, const Stretches& stretches);
+
+    RealFft transform_{1024};
+    std::vector<std::complex<f64>> now_, then_, earlier_;
+    std::vector<f64> windowed_, real_, imaginary_;
+};
+
+} // namespace zorv

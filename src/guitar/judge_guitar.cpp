@@ -1,0 +1,271 @@
+#include "guitar/judge_guitar.hpp"
+
+#include "core/note_names.hpp"
+
+#include <bitset>
+#include <cmath>
+#include <limits>
+
+namespace zorv {
+
+namespace {
+
+constexpr f64 infinity = std::numeric_limits<f64>::infinity();
+constexpr GuitarParams params_of[] = {
+    {2.8, 2.8, 0.48, 58, true, 0.5, 0.4, 70, 0.88, 2.2, 0.4, 0.12},
+    {3.0, 3.2, 0.58, 45, false, 0.58, 0.5, infinity, 1.0, 1.4, 0.25, 0.08},
+    {3.2, 4.2, 0.68, 45, false, 0.68, 0.65, infinity, 1.0, 1.0, 0.2, 0.05},
+};
+
+f64 cents_between(f64 hz, f64 other_hz) { return 1200 * std::log2(hz / other_hz); }
+
+/// Stiff strings sound their upper partials sharp.
+struct PartialMatch {
+    int harmonic = 0; // 0: none
+    f64 cents = 0;
+};
+PartialMatch partial_of(f64 hz, f64 fundamental_hz, int most, f64 tolerance) {
+    const f64 h = std::round(hz / fundamental_hz);
+    if (h < 1 || h > most) return {};
+    const f64 cents = cents_between(hz, h * fundamental_hz) - 0.0433 * h * h;
+    return std::abs(cents) <= tolerance ? PartialMatch{static_cast<int>(h), cents} : PartialMatch{};
+}
+
+f64 ratio(f64 part, f64 whole) { return part / std::max(whole, 1e-12); }
+
+/// The pluck left a string ringing, and was no mere knock.
+bool is_sounding(const PluckFinder& finder, const PluckRecord& pluck, f64 most_fall_db) {
+    return finder.level_db() > pluck.highest_db - most_fall_db;
+}
+
+} // namespace
+
+const GuitarParams& guitar_params(Forgiveness forgiveness) {
+    return params_of[static_cast<std::size_t>(forgiveness)];
+}
+
+Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
+                          u8 pitch, const GuitarParams& params) {
+    const f64 hz = midi_to_frequency(pitch), duration_ms = spectra.duration_ms;
+    if (duration_ms < std::max(3300 / hz, 26.0) || spectra.peaks.empty() || !is_sounding(finder, pluck, 16))
+        return {};
+
+    // Energy on the note's partials, on those of notes below it, and elsewhere.
+    f64 all = 0, all_new = 0, own = 0, own_new = 0, odd = 0, lower = 0, octave_new = 0, twelfth_new = 0;
+    f64 strongest_new = 0, cents_sum = 0, cents_weight = 0;
+    std::array<f64, 3> first_new{}; // of the fundamental and the octave partial
+    for (const auto& [peak_hz, magnitude, novelty, before] : spectra.peaks) {
+        const f64 energy = magnitude * magnitude, new_energy = novelty * novelty;
+        all += energy;
+        all_new += new_energy;
+        strongest_new = std::max(strongest_new, novelty);
+        if (const auto [h, cents] = partial_of(peak_hz, hz, 14, params.cents_tolerance); h > 0) {
+            own += energy;
+            own_new += new_energy;
+            if (h % 2) odd += energy;
+            if (h <= 2)
+                first_new[static_cast<std::size_t>(h)] =
+                    std::max(first_new[static_cast<std::size_t>(h)], novelty);
+            if (h <= 4) {
+                cents_sum += cents * energy;
+                cents_weight += energy;
+            }
+        } else if (partial_of(peak_hz, hz / 2, 14, params.cents_tolerance).harmonic) {
+            octave_new += new_energy;
+            lower += energy;
+        } else if (partial_of(peak_hz, hz / 3, 14, params.cents_tolerance).harmonic) {
+            twelfth_new += new_energy;
+            lower += energy;
+        }
+    }
+
+    // The harmonics that a note an octave or a twelfth above does not have.
+    f64 gain_all = 0, gain_odd = 0, gain_not_third = 0;
+    for (int h = 1; h <= 8 && h * hz <= 3000; ++h) {
+        const f64 gain = spectra.around(spectra.fresh, h * hz / spectra.bin_hz);
+        gain_all += gain;
+        if (h % 2) gain_odd += gain;
+        if (h % 3) gain_not_third += gain;
+    }
+
+    const f64 cents = cents_weight > 0 ? cents_sum / cents_weight : 0;
+    const f64 new_share = ratio(all_new, all), own_share = ratio(own_new, all_new);
+    const f64 lower_share = ratio(std::max(octave_new, twelfth_new), all_new);
+    const f64 gain_share = ratio(std::min(gain_odd, gain_not_third), gain_all), odd_share = ratio(odd, own);
+    // Two higher notes in turn can look like the upper partials of a low one.
+    const bool has_root = std::max(first_new[1], first_new[2]) >= 0.1 * strongest_new;
+    const bool clear = ratio(std::min(first_new[1], first_new[2]), strongest_new) >= 0.15;
+    const bool enough = own_share >= params.harmonic_share ||
+                        (params.lenient_octave && own_share >= 0.25 && clear && lower_share < 0.1);
+    const bool is_struck = !spectra.foresees || own_new >= 0.05 * own;
+    if (new_share > 0.02 && is_struck && enough && has_root && gain_share >= 0.12 && odd_share >= 0.02 &&
+        lower_share < 0.25)
+        return {Verdict::positive, cents};
+
+    // Too soon after the last pluck to foresee anything, a note that rang already must dip and rise again.
+    const f64 lowest_db = std::min(pluck.lowest_before_db, pluck.lowest_db);
+    const bool dipped = lowest_db < pluck.highest_before_db - 6 && finder.level_db() > lowest_db + 6;
+    const bool alone = new_share * (1 - own_share) < 0.03 && own >= 0.35 * all && lower < 0.1 * own;
+    if (!spectra.foresees && dipped && alone && odd_share >= 0.03 && duration_ms >= 34 &&
+        pluck.strength_db >= 8 && &pluck == &finder.plucks.back())
+        return {Verdict::positive, cents};
+    const bool told = duration_ms > 45 && new_share > 0.04;
+    return {told && (gain_share < 0.06 || own_share < 0.35) ? Verdict::negative : Verdict::undecided};
+}
+
+namespace {
+
+/// One note of a chord, as its own partials and those a semitone off tell of it.
+struct Tone {
+    u8 pitch_class;
+    f64 hz;
+    f64 own = 0, neighbour = 0, shared_root = 0;
+    bool distinct = false; // it has low partials of its own
+    bool off = false;      // a whole row of partials lies a semitone off
+};
+
+bool is_chord_partial(f64 hz, f64 fundamental_hz) {
+    return partial_of(hz, fundamental_hz, 8, 45).harmonic > 0;
+}
+
+} // namespace
+
+Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
+                           std::span<const u8> pitches, const GuitarParams& params) {
+    constexpr f64 highest_hz = 1500, highest_harmonic_hz = 2200;
+    using Classes = std::bitset<12>;
+    const f64 duration_ms = spectra.duration_ms;
+    if (duration_ms < 42 || spectra.peaks.empty() || !is_sounding(finder, pluck, 11)) return {};
+
+    std::vector<Tone> tones;
+    Classes chord;
+    for (const u8 pitch : pitches) {
+        tones.push_back({static_cast<u8>(pitch % 12), midi_to_frequency(pitch)});
+        chord.set(pitch % 12);
+    }
+    const auto belongs = [&](f64 hz) {
+        return std::ranges::any_of(tones, [&](const Tone& tone) { return is_chord_partial(hz, tone.hz); });
+    };
+
+    f64 strongest = 0, all = 0, all_new = 0, own = 0, own_new = 0, change = 0, level = 0;
+    for (const auto& [hz, magnitude, novelty, before] : spectra.peaks) {
+        if (hz >= highest_hz) break;
+        strongest = std::max(strongest, magnitude);
+        all += magnitude * magnitude;
+        all_new += novelty * novelty;
+        change += std::abs(magnitude - before);
+        level += std::max(magnitude, before);
+        if (!belongs(hz)) continue;
+        own += magnitude * magnitude;
+        own_new += novelty * novelty;
+    }
+    const bool is_new = ratio(all_new, all) >= 0.02;
+    const f64 chord_share = is_new ? ratio(own_new, all_new) : ratio(own, all);
+    if (chord_share < params.chord_share) return {};
+    if (!is_new) { // the chord that rings already may have been strummed again
+        const f64 needed = pluck.strength_db >= 12 ? 0.12 : 0.22 + 0.0012 * std::max(duration_ms - 80, 0.0);
+        if (pluck.strength_db < params.sustain_strength_db ||
+            finder.level_db() < pluck.highest_before_db - 15 || ratio(change, level) < needed)
+            return {};
+    }
+    const auto evidence = [&](const PluckSpectra::Peak& peak) {
+        return is_new ? peak.novelty : peak.magnitude;
+    };
+
+    // What still fades away of the chord before is none of this one's tones.
+    const auto struck = [&](const PluckSpectra::Peak& peak) {
+        return is_new && spectra.foresees ? peak.novelty : peak.magnitude;
+    };
+
+    f64 cents_sum = 0, cents_weight = 0;
+    for (Tone& tone : tones) {
+        int above = 0, below = 0; // harmonics with a neighbour on that side
+        for (int h = 1; h <= 5 && h * tone.hz <= highest_harmonic_hz; ++h) {
+            const f64 hz = h * tone.hz;
+            const bool shared = std::ranges::any_of(
+                tones, [&](const Tone& other) { return &other != &tone && is_chord_partial(hz, other.hz); });
+            bool is_above = false, is_below = false;
+            for (const auto& peak : spectra.peaks) {
+                const f64 cents = cents_between(peak.hz, hz), distance = std::abs(cents);
+                if (distance <= 45) {
+                    if (shared) {
+                        if (h == 1) tone.shared_root = std::max(tone.shared_root, struck(peak));
+                        continue;
+                    }
+                    tone.own = std::max(tone.own, struck(peak));
+                    cents_sum += cents * peak.magnitude;
+                    cents_weight += peak.magnitude;
+                } else if (!shared && distance > 55 && distance < 145 && !belongs(peak.hz)) {
+                    tone.neighbour = std::max(tone.neighbour, evidence(peak));
+                    if (distance >= 70 && distance < 130 && evidence(peak) >= 0.012 * strongest)
+                        (cents > 0 ? is_above : is_below) = true;
+                }
+            }
+            above += is_above;
+            below += is_below;
+            tone.distinct |= !shared && h <= 3;
+        }
+        tone.off = above >= 2 || below >= 2;
+    }
+
+    Classes heard, shared, distinct, off, contradicted;
+    std::array<f64, 12> own_of{}, neighbour_of{};
+    u64 tones_heard = 0;
+    for (const Tone& tone : tones) {
+        const std::size_t c = tone.pitch_class;
+        own_of[c] = std::max(own_of[c], tone.own);
+        neighbour_of[c] = std::max(neighbour_of[c], tone.neighbour);
+        if (tone.distinct) distinct.set(c);
+        if (tone.off) off.set(c);
+        if (tone.own >= 0.045 * strongest && tone.own >= 0.8 * tone.neighbour) {
+            heard.set(c);
+            ++tones_heard;
+        } else if (tone.own == 0 && tone.shared_root >= 0.1 * strongest) {
+            shared.set(c);
+            ++tones_heard;
+        } else if (tone.neighbour >= 0.05 * strongest && tone.neighbour > params.neighbour_ratio * tone.own) {
+            contradicted.set(c);
+        }
+    }
+
+    f64 foreign = 0, weakest = infinity;
+    for (const auto& peak : spectra.peaks)
+        if (peak.hz < 1000 && !belongs(peak.hz)) foreign = std::max(foreign, evidence(peak));
+    for (std::size_t c = 0; c < 12; ++c)
+        if (chord.test(c)) weakest = std::min(weakest, own_of[c]);
+    if (foreign >= params.foreign_peak * strongest && weakest < 0.5 * foreign) return {};
+
+    heard |= shared & ~distinct;
+    contradicted &= ~heard;
+    for (std::size_t c = 0; c < 12; ++c) {
+        if (!chord.test(c)) continue;
+        const f64 neighbour = neighbour_of[c];
+        const bool speaks_against =
+            heard.test(c) ? neighbour >= 0.15 * strongest && neighbour > 2 * own_of[c]
+                          : neighbour >= (off.test(c) ? 0.02 : params.neighbour_peak) * strongest &&
+                                neighbour > own_of[c];
+        if (speaks_against) contradicted.set(c);
+    }
+
+    if (is_new && distinct.count() >= 2) { // one new string is no strum
+        Classes fresh;
+        for (const auto& peak : spectra.peaks) {
+            const bool collapses = peak.hz < 900 && peak.magnitude < 0.5 * peak.before;
+            if (peak.hz >= highest_hz || (peak.novelty <= 0.02 * strongest && !collapses)) continue;
+            Classes fits;
+            for (const Tone& tone : tones)
+                if (is_chord_partial(peak.hz, tone.hz)) fits.set(tone.pitch_class);
+            if (fits.count() == 1) fresh |= fits;
+        }
+        if (fresh.count() < 2) return {};
+    }
+
+    const std::size_t missing = chord.count() - heard.count();
+    const bool forgiven = missing == 1 && is_new && chord.count() >= 3 &&
+                          duration_ms >= params.forgiven_after_ms && chord_share >= params.forgiven_share;
+    if (contradicted.any() || (missing > 0 && !forgiven)) return {};
+    if (static_cast<f64>(tones_heard) < params.tones_heard * static_cast<f64>(pitches.size())) return {};
+    return {Verdict::positive, cents_weight > 0 ? cents_sum / cents_weight : 0};
+}
+
+} // namespace zorv

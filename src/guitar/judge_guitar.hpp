@@ -1,0 +1,30 @@
+#pragma once
+// Is what sounds since a pluck the expected note or chord of a guitar? The spectrum since then is compared
+// with the one before, so that strings which go on ringing don't count.
+
+#include "guitar/judgement.hpp"
+#include "guitar/pluck_spectra.hpp"
+
+namespace zorv {
+
+struct GuitarParams {
+    f64 onset_strength_db, sustain_strength_db;
+    f64 harmonic_share; // of what is new, on the partials of the note
+    f64 cents_tolerance;
+    bool lenient_octave;   // fundamental and octave are evidence enough
+    f64 chord_share;       // of the energy, on the chord's partials
+    f64 tones_heard;       // share of the chord's tones
+    f64 forgiven_after_ms; // from then on one pitch class may be missing …
+    f64 forgiven_share;    // … when so much lies on the chord's partials
+    f64 neighbour_ratio;   // a peak a semitone off, so much stronger than the tone, speaks against it
+    f64 foreign_peak;      // strong, as a share of the strongest
+    f64 neighbour_peak;    // speaks against a tone that is not heard
+};
+const GuitarParams& guitar_params(Forgiveness forgiveness);
+
+Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
+                          u8 pitch, const GuitarParams& params);
+Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
+                           std::span<const u8> pitches, const GuitarParams& params);
+
+} // namespace zorv

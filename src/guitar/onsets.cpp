@@ -1,0 +1,102 @@
+#include "guitar/onsets.hpp"
+
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+namespace zorv {
+
+namespace {
+
+constexpr f64 remembered_ms = 330;
+constexpr f64 one_pluck_ms = 40; // pick and string are heard apart, and are one
+
+} // namespace
+
+f64 PluckFinder::gate_db() const { return std::max(gate_db_, std::min(floor_db_ + 5, -42.0)); }
+
+f64 PluckFinder::level_db() const { return highest(levels_.newest(rules_.recent_levels), silence_db); }
+
+/// Of an onset now; 0 when there is none.
+f64 PluckFinder::strength(f64 residual_db, f64 least_strength_db) {
+    f64 usual = residual_db, low = residual_db;
+    if (residuals_.size() >= 10) {
+        const auto past = residuals_.all().first(residuals_.size() - rules_.newest_left_out);
+        usual = ranked(past, past.size() / 2);
+        low = ranked(past.last(8), 1);
+    }
+    const f64 lowest_newest = lowest(residuals_.newest(3), std::numeric_limits<f64>::infinity());
+    const f64 relative_db = residual_db - level_db();
+    const bool jumps = relative_residuals_.size() >= 10 &&
+                       relative_db - ranked(relative_residuals_.all(), relative_residuals_.size() / 2) >= 7;
+    residuals_.push(residual_db);
+    relative_residuals_.push(relative_db);
+
+    const f64 rise_db = residual_db - std::min(usual, low + 1.5);
+    const f64 strength = jumps && rise_db >= 1 ? std::max(rise_db, least_strength_db + 0.5) : rise_db;
+    return strength >= least_strength_db && residual_db >= lowest_newest + 2 ? strength : 0;
+}
+
+void PluckFinder::measure_level(std::span<const f64, string_hop> hop) {
+    powers_.push(std::inner_product(hop.begin(), hop.end(), hop.begin(), 0.0) / string_hop);
+    const auto some = powers_.newest(rules_.level_hops);
+    const f64 now_db =
+        power_db(std::accumulate(some.begin(), some.end(), 0.0) / static_cast<f64>(some.size()));
+    levels_.push(now_db);
+    floor_db_ += now_db < floor_db_ ? 0.2 * (now_db - floor_db_) : 0.008;
+    floor_db_ = std::clamp(floor_db_, -100.0, -45.0);
+}
+
+/// A new pluck, or the release that follows a touch.
+void PluckFinder::add(PluckRecord onset) {
+    if (!plucks.empty()) {
+        PluckRecord& last = plucks.back();
+        const f64 since_ms = onset.time_ms + hop_ms / 2 - last.time_ms;
+        if (since_ms < one_pluck_ms) {
+            if (onset.strength_db <= last.strength_db) return;
+            last.strength_db = onset.strength_db;
+            last.time_ms = onset.time_ms;
+            last.released = onset.released;
+            return;
+        }
+        if (since_ms < rules_.echo_ms && onset.strength_db < 0.5 * last.strength_db) return;
+        onset.undisturbed_since = last.released;
+    } else {
+        onset.undisturbed_since = last_released_;
+    }
+    plucks.push_back(std::move(onset));
+}
+
+void PluckFinder::follow(f64 now_ms, std::span<const f64, string_hop> hop, const ThinnedSignal& sound,
+                         f64 least_strength_db, std::optional<u8> note) {
+    const auto before = levels_.newest(rules_.levels_before);
+    const f64 highest_before_db = highest(before, silence_db), lowest_before_db = lowest(before, 0);
+    measure_level(hop);
+    const f64 now_db = levels_.all().back(), hop_db = power_db(powers_.all().back());
+
+    const u64 begin = std::exchange(samples_, samples_ + string_hop), position = sound.position_of(begin);
+    const f64 residual_db = position < lpc_fitted
+                                ? silence_db
+                                : lpc_residual_db(sound.between(position - lpc_fitted, sound.end()));
+    const f64 strength_db = strength(residual_db, least_strength_db), time_ms = now_ms - hop_ms / 2;
+    if (strength_db > 0 && std::max(level_db(), hop_db) >= gate_db())
+        add({.touched = begin,
+             .released = begin,
+             .touched_ms = time_ms,
+             .time_ms = time_ms,
+             .strength_db = strength_db,
+             .highest_before_db = highest_before_db,
+             .lowest_before_db = lowest_before_db,
+             .highest_db = now_db,
+             .lowest_db = now_db,
+             .note_before = note});
+
+    for (PluckRecord& pluck : plucks) {
+        if (now_ms - pluck.time_ms < rules_.peak_ms) pluck.highest_db = std::max(pluck.highest_db, now_db);
+        if (now_ms - pluck.time_ms < 60) pluck.lowest_db = std::min(pluck.lowest_db, now_db);
+    }
+    for (; !plucks.empty() && now_ms - plucks.front().time_ms > remembered_ms; plucks.pop_front())
+        last_released_ = plucks.front().released;
+}
+
+} // namespace zorv

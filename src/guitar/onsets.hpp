@@ -1,0 +1,75 @@
+#pragma once
+// When a string was struck. A ringing string can be foreseen from its own past; a pick, a finger or a new
+// note can't, and that shows within 5 ms, however loud the other strings still ring.
+
+#include "guitar/detection.hpp"
+#include "guitar/levels.hpp"
+#include "guitar/recent.hpp"
+#include "guitar/thinned.hpp"
+
+#include <deque>
+#include <limits>
+
+namespace zorv {
+
+/// What differs between guitar and bass.
+struct OnsetRules {
+    std::size_t level_hops;      // over which a level is measured: a bass's lowest note is slow
+    std::size_t recent_levels;   // the highest of these is the level now
+    std::size_t levels_before;   // with which an onset's level is compared
+    std::size_t newest_left_out; // of the past that an onset stands out from
+    f64 peak_ms;                 // after an onset the note has its peak
+    f64 echo_ms;                 // a much weaker onset so soon after another belongs to it
+};
+constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40};
+constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90};
+
+struct PluckRecord {
+    u64 touched{}, released{};   // samples of the input: a pick rests on the string before it lets go
+    u64 undisturbed_since{};     // sample of the input: the release of the pluck before
+    f64 touched_ms{}, time_ms{}; // the latter of the release
+    f64 strength_db{};           // how much less foreseeable the sound became
+    f64 highest_before_db{}, lowest_before_db{};
+    f64 highest_db{}, lowest_db{}; // just after
+    std::optional<u8> note_before; // that was heard clearly
+    bool pitched{};                // a clear pitch followed
+    bool judged{};                 // reported, or given up
+    bool rejected{};               // it was not the expected note
+
+    /// For each of the next steps: how often in a row it was taken for it.
+    struct Count {
+        u64 step = std::numeric_limits<u64>::max();
+        int positive = 0;
+    };
+    std::array<Count, 4> counts{};
+};
+
+class PluckFinder {
+public:
+    explicit PluckFinder(const OnsetRules& rules) : rules_(rules) {}
+
+    /// The next hop, which `sound` has been given already. `note` is the one that was clear before it.
+    void follow(f64 now_ms, std::span<const f64, string_hop> hop, const ThinnedSignal& sound,
+                f64 least_strength_db, std::optional<u8> note);
+
+    void set_gate_db(f64 gate_db) { gate_db_ = gate_db; }
+    /// What is quieter is no playing: the gate, or what hums and hisses.
+    f64 gate_db() const;
+    f64 level_db() const;
+
+    std::deque<PluckRecord> plucks; // of the last 330 ms, oldest first
+
+private:
+    void measure_level(std::span<const f64, string_hop> hop);
+    f64 strength(f64 residual_db, f64 least_strength_db);
+    void add(PluckRecord onset);
+
+    const OnsetRules rules_;
+    u64 samples_ = 0, last_released_ = 0;
+    f64 gate_db_ = -52, floor_db_ = -70;
+    Recent<8> powers_;
+    Recent<16> levels_;
+    Recent<14> residuals_, relative_residuals_;
+};
+
+} // namespace zorv

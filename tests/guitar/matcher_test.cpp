@@ -1,0 +1,112 @@
+#include "guitar/listening.hpp"
+
+#include <gmock/gmock.h>
+
+namespace zorv {
+
+using test::Stroke, test::Touch, test::PlayedStep, test::listen;
+using Kind = MatcherEvent::Kind;
+using testing::ElementsAre, testing::IsEmpty;
+
+namespace {
+
+constexpr auto guitar = InstrumentKind::Guitar, bass = InstrumentKind::Bass;
+constexpr f64 first_ms = 500, apart_ms = 350;
+
+/// What a player does every 350 ms, and whether it is what the lesson expects.
+struct Playing {
+    const char* what;
+    InstrumentKind instrument;
+    std::vector<Stroke> strokes; // their times are counted from the step of the same place
+    std::vector<std::vector<u8>> expected;
+    std::vector<u64> taken;
+};
+
+std::vector<u64> taken_steps(const Playing& playing, u32 seed) {
+    std::vector<Stroke> strokes = playing.strokes;
+    std::vector<PlayedStep> steps;
+    for (std::size_t i = 0; i < strokes.size(); ++i)
+        strokes[i].at_ms += first_ms + apart_ms * static_cast<f64>(i);
+    for (const auto& pitches : playing.expected)
+        steps.push_back({first_ms + apart_ms * static_cast<f64>(steps.size()), pitches});
+    std::vector<u64> taken;
+    const f64 length_ms = first_ms + apart_ms * static_cast<f64>(steps.size()) + 100;
+    for (const auto& heard :
+         listen({.instrument = playing.instrument, .seed = seed}, strokes, length_ms, steps)) {
+        if (!heard.step) continue;
+        taken.push_back(*heard.step);
+        const f64 true_ms = steps[*heard.step].at_ms;
+        EXPECT_NEAR(heard.event.onset_ms, true_ms, 15) << playing.what;
+        EXPECT_LT(heard.at_ms - true_ms, 120) << playing.what;
+    }
+    return taken;
+}
+
+} // namespace
+
+TEST(StringMatcher, TakesWhatTheLessonExpectsAndNothingElse) {
+    const Playing all[] = {
+        {"a tune over ringing strings",
+         guitar,
+         {{0, 0, 40}, {0, 2, 52}, {0, 3, 57}, {0, 5, 64}},
+         {{40}, {52}, {57}, {64}},
+         {0, 1, 2, 3}},
+        {"one note again and again",
+         guitar,
+         {{0, 1, 48}, {0, 1, 48}, {0, 1, 48}, {0, 1, 48}},
+         {{48}, {48}, {48}, {48}},
+         {0, 1, 2, 3}},
+        {"hammered on, pulled off, damped",
+         guitar,
+         {{0, 2, 52}, {0, 2, 54, Touch::slur}, {0, 2, 52, Touch::slur}, {0, 1, 50, Touch::palm_mute}},
+         {{52}, {54}, {52}, {50}},
+         {0, 1, 2, 3}},
+        {"wrong by a semitone or an octave",
+         guitar,
+         {{0, 0, 45}, {0, 2, 55}, {0, 3, 58}, {0, 5, 67}},
+         {{46}, {43}, {70}, {66}},
+         {}},
+        {"a knock while the note rings on", guitar, {{0, 3, 60}, {0, 1, 47, Touch::dead}}, {{60}, {60}}, {0}},
+        {"a bass line over ringing strings",
+         bass,
+         {{0, 0, 28}, {0, 1, 35}, {0, 2, 40}, {0, 0, 28}},
+         {{28}, {35}, {40}, {28}},
+         {0, 1, 2, 3}},
+        {"wrong notes on a bass", bass, {{0, 0, 31}, {0, 1, 35}, {0, 2, 40}}, {{32}, {47}, {28}}, {}},
+    };
+    for (const Playing& playing : all)
+        for (const u32 seed : {1, 2}) EXPECT_EQ(taken_steps(playing, seed), playing.taken) << playing.what;
+}
+
+TEST(StringMatcher, TakesAStrummedChordButNotAnother) {
+    std::vector<Stroke> strokes;
+    const std::vector<u8> c_major = {48, 52, 55, 60, 64}, a_minor = {45, 52, 57, 60, 64};
+    for (std::size_t i = 0; i < c_major.size(); ++i)
+        for (const f64 at_ms : {500, 1100})
+            strokes.push_back({at_ms + 9.0 * static_cast<f64>(i), i + 1, c_major[i]});
+    const auto heard = listen({}, strokes, 1600, {{500, c_major}, {1100, a_minor}});
+    ASSERT_EQ(std::ranges::count(heard, Kind::target_played, [](const auto& h) { return h.event.kind; }), 1);
+    EXPECT_EQ(heard.front().step, 0u);
+    EXPECT_NEAR(heard.front().event.onset_ms, 500, 15);
+}
+
+TEST(StringMatcher, NamesFreePlayingAndTellsWhenItEnds) {
+    const std::vector<Stroke> strokes = {{500, 5, 64},
+                                         {900, 4, 59},
+                                         {1300, 5, 0, Touch::stop},
+                                         {1300, 4, 0, Touch::stop},
+                                         {1700, 1, 48, Touch::dead}};
+    std::vector<std::pair<Kind, std::vector<u8>>> events;
+    for (const auto& heard : listen({}, strokes, 2300))
+        events.emplace_back(heard.event.kind, heard.event.notes);
+    EXPECT_THAT(events, ElementsAre(std::pair(Kind::note_played, std::vector<u8>{64}),
+                                    std::pair(Kind::note_played, std::vector<u8>{59}),
+                                    std::pair(Kind::release, std::vector<u8>{}),
+                                    std::pair(Kind::muted, std::vector<u8>{})));
+}
+
+TEST(StringMatcher, HearsNothingInHumAndNoise) {
+    EXPECT_THAT(listen({.hum_db = -50, .noise_db = -60}, {}, 1500), IsEmpty());
+}
+
+} // namespace zorv
