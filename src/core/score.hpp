@@ -19,6 +19,7 @@ enum class Hand : u8 { Left, Right, Unassigned, Accompaniment };
 JSON_ENUM(Hand, "left", "right", "unassigned", "accompaniment")
 
 inline constexpr u8 percussion_channel = 9;
+inline constexpr u8 player_channel = 0; // where learners are heard, whatever channel a keyboard sends on
 
 struct NoteEvent {
     u32 id{}; // position in SongScore::notes

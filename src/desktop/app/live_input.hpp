@@ -14,7 +14,6 @@ namespace zorv {
 
 class AppState;
 
-constexpr u8 player_channel = 0; // of the synthesiser, whatever channel a keyboard sends on
 
 void press(AppState& state, u8 pitch, u8 velocity);
 void release(AppState& state, u8 pitch);
