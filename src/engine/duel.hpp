@@ -17,6 +17,16 @@ struct MatchPoints {
 };
 JSON_RECORD(MatchPoints, KEY(pitch), KEY(timing), KEY(flow), KEY(total))
 
+enum class MatchOutcome : u8 { Win, Draw, Loss, NoContest };
+JSON_ENUM(MatchOutcome, "win", "draw", "loss", "no_contest")
+
+/// How a match ended for the player.
+struct MatchVerdict {
+    MatchOutcome outcome{};
+    MatchPoints player, rival;
+};
+JSON_RECORD(MatchVerdict, KEY(outcome), KEY(player), KEY(rival))
+
 enum class DuelKind : u8 { SightReading, RhythmBlitz, MemoryDuel };
 JSON_ENUM(DuelKind, "sight_reading", "rhythm_blitz", "memory_duel")
 

@@ -4,6 +4,7 @@
 
 #include "curriculum/design.hpp"
 #include "engine/duel.hpp"
+#include "engine/session.hpp"
 
 #include <optional>
 #include <string>
@@ -73,6 +74,15 @@ JSON_RECORD(ActivityStatus, KEY(phase), KEY(parts), KEY(pct), KEY(counts), KEY(t
 struct Banked {
     f64 quality{};
     u32 notes{}, wrong{}, stops{}, clean{};
+
+    Banked& operator+=(const Banked& more) {
+        quality += more.quality;
+        notes += more.notes;
+        wrong += more.wrong;
+        stops += more.stops;
+        clean += more.clean;
+        return *this;
+    }
 };
 JSON_RECORD(Banked, KEY(quality), KEY(notes), KEY(wrong), KEY(stops), KEY(clean))
 
@@ -86,5 +96,58 @@ struct Checkpoint {
     std::vector<SectionMark> marks;
 };
 JSON_RECORD(Checkpoint, KEY(section), KEY(label), KEY(part), KEY(start_ms), KEY(banked), KEY(marks))
+
+/// What a character says. Only lines during the piece have a time.
+struct PlacedLine {
+    std::string speaker;
+    design::Moment moment{};
+    std::string text;
+    std::optional<f64> at_ms;
+};
+JSON_RECORD(PlacedLine, KEY(speaker), KEY(moment), KEY(text), KEY(at_ms, Omit))
+
+/// A text to be shown for a while.
+struct ShownCue {
+    std::string id;
+    f64 from_ms{}, to_ms{};
+    std::string text;
+    std::optional<std::string> speaker;
+};
+JSON_RECORD(ShownCue, KEY(id), KEY(from_ms), KEY(to_ms), KEY(text), KEY(speaker, Omit))
+
+/// What is asked of the learner.
+struct ActivityRules {
+    Activity activity{};
+    SuccessMetric metric{};
+    u8 target_pct{};
+    f64 window_ms = 120;
+    bool timed{}; // answers by ear must be in time, too
+    std::string goal;
+    WaitPolicy wait_policy{};
+    std::vector<PlacedLine> story;
+    std::vector<ShownCue> cues;
+};
+JSON_RECORD(ActivityRules, KEY(activity), KEY(metric), KEY(target_pct), KEY(window_ms), KEY(timed), KEY(goal),
+            KEY(wait_policy), KEY(story), KEY(cues))
+
+/// What a learner made up in free bars, one window after the other.
+struct KeptTune {
+    std::vector<PlayedInputEvent> events;
+    u64 note_count{};
+    f64 duration_ms{};
+};
+JSON_RECORD(KeptTune, KEY(events), KEY(note_count), KEY(duration_ms))
+
+struct TakeGrade {
+    bool passed{};
+    u8 stars{};
+    ActivityStatus state;
+    std::optional<MatchVerdict> verdict; // against a rival
+    std::vector<PlacedLine> story;       // for the end
+    std::optional<KeptTune> kept;
+    std::optional<Checkpoint> checkpoint;
+};
+JSON_RECORD(TakeGrade, KEY(passed), KEY(stars), KEY(state), KEY(verdict, Omit), KEY(story), KEY(kept, Omit),
+            KEY(checkpoint, Omit))
 
 } // namespace zorv

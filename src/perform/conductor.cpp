@@ -1,0 +1,323 @@
+#include "perform/conductor.hpp"
+
+#include "engine/session_rules.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <tuple>
+
+namespace zorv {
+
+namespace {
+
+constexpr f64 never = std::numeric_limits<f64>::infinity();
+constexpr f64 back_ms = 60, ahead_ms = 40;         // a playhead farther off has jumped
+constexpr f64 just_before_ms = 0.5;                // so that what begins at the place itself is played
+constexpr f64 long_note_ms = 600, rest_ms = 100;   // what is worth to be struck again in its middle
+constexpr f64 patience_ms = 150;                   // of waiting, before notes are cut
+constexpr f64 usual_instrument_level = 100. / 127; // levels at which tracks sound as composed
+constexpr f64 usual_accompaniment_level = 0.78;
+constexpr u8 volume_controller = 7, pan_controller = 10, pedal_controller = 64;
+
+bool is_band(TrackRole role) { return role >= TrackRole::Drums; }
+
+u8 midi_value(f64 value) { return static_cast<u8>(std::clamp(std::round(value), 0.0, 127.0)); }
+
+/// The first entry that is not before a time.
+template <class T> u64 index_from(const std::vector<T>& entries, f64 time_ms, f64 T::*time) {
+    return std::ranges::lower_bound(entries, time_ms, {}, time) - entries.begin();
+}
+
+} // namespace
+
+CountIn with_bars(const CountIn& count_in, u8 bars) {
+    if (count_in.bars == 0 || bars == 0) return {};
+    const f64 first_ms = -count_in.duration_ms, bar_ms = count_in.bar_ms;
+    const f64 rest_ms = count_in.duration_ms - count_in.bars * bar_ms; // completes an upbeat
+    CountIn changed{bars, bars * bar_ms + rest_ms, {}, bar_ms};
+    for (u8 bar = 0; bar < bars; ++bar)
+        for (CountInClick click : count_in.clicks) {
+            if (click.at_ms >= first_ms + bar_ms - just_before_ms) break;
+            click.at_ms += bar * bar_ms + count_in.duration_ms - changed.duration_ms;
+            changed.clicks.push_back(click);
+        }
+    for (const CountInClick& click : count_in.clicks)
+        if (click.at_ms >= -rest_ms - just_before_ms) changed.clicks.push_back(click);
+    return changed;
+}
+
+Conductor::Conductor(Performance performance, MixLevels levels)
+    : performance_(std::move(performance)), count_in_(performance_.count_in), levels_(levels) {}
+
+void Conductor::advance(const PracticeSession& session, const SessionEvents& session_events, f64 elapsed_ms,
+                        bool running, SessionEvents& due) {
+    const SessionConfig& config = session.config();
+    const Cast cast{config.mode, config.hand_filter, config.accompaniment_enabled, config.metronome_enabled};
+    if (std::exchange(cast_, cast) != cast || std::exchange(is_stopping_, false)) stop(due);
+
+    SessionEvents pedal; // as written: only in demonstrations nobody else moves it
+    for (const SessionEvent& event : session_events) {
+        if (event.kind == SessionEvent::AllNotesOff) {
+            if (due.empty() || due.front() != event) due.assign(1, event);
+            sounding_.clear();
+            pedal_down_ = false;
+            forget_place();
+        } else if (event.kind == SessionEvent::Controller && event.data1 == pedal_controller &&
+                   cast_.mode == PracticeMode::DemoListen) {
+            pedal.push_back(event);
+        }
+    }
+    const f64 position_ms = session.accompaniment_ms();
+    if (!running || session.finished()) return stop(due);
+
+    const f64 step_ms = std::max(elapsed_ms, 0.0) * config.tempo_factor;
+    const f64 start_ms =
+        config.loop_range_ms ? config.loop_range_ms->first : std::max(session.start_position_ms(), 0.0);
+    if (position_ms < start_ms - rules::same_time_ms) return count_in(position_ms - start_ms, step_ms, due);
+    count_in_position_ms_.reset();
+
+    const f64 from_ms = find_place(position_ms, step_ms, config.free_pace, due);
+    const f64 until_ms = std::max(from_ms, position_ms);
+    play_until(until_ms, pedal, due);
+    const bool stands = session.waiting() && position_ms_ && until_ms <= *position_ms_;
+    position_ms_ = until_ms;
+    if (!waits() || !cast_.accompaniment) return;
+    waited_ms_ = stands ? waited_ms_ + std::max(elapsed_ms, 0.0) : 0;
+    if (waited_ms_ > patience_ms && !config.free_pace) end_notes(never, due);
+    hold_pad(until_ms, waited_ms_, due);
+}
+
+void Conductor::count_in(f64 at_ms, f64 step_ms, SessionEvents& due) {
+    if (!count_in_position_ms_ || *count_in_position_ms_ > at_ms) {
+        stop(due);
+        count_in_position_ms_ = at_ms - step_ms - just_before_ms;
+        due.push_back({SessionEvent::Controller, percussion_channel, volume_controller,
+                       midi_value(std::clamp(levels_.metronome, 0.0, 1.0) * 127)});
+    }
+    for (const CountInClick& click : performance_.count_in.clicks) {
+        if (click.at_ms <= *count_in_position_ms_ || click.at_ms > at_ms) continue;
+        due.push_back({SessionEvent::NoteOn, percussion_channel, click.pitch, click.velocity});
+        due.push_back({SessionEvent::NoteOff, percussion_channel, click.pitch});
+    }
+    count_in_position_ms_ = at_ms;
+}
+
+f64 Conductor::find_place(f64 position_ms, f64 step_ms, bool free_pace, SessionEvents& due) {
+    if (position_ms_) {
+        const f64 leap_ms = position_ms - *position_ms_;
+        if (leap_ms >= -back_ms && leap_ms <= 1.5 * step_ms + ahead_ms) return *position_ms_;
+        if (leap_ms > 0 && waits()) {
+            // At a free pace every step is a leap, and what sounds keeps its own length.
+            if (free_pace)
+                for (Sounding& note : sounding_) note.end_ms += leap_ms;
+            end_notes(position_ms, due);
+            skip_to(position_ms);
+            return position_ms;
+        }
+        stop(due);
+    }
+    const f64 from_ms = position_ms - step_ms - just_before_ms;
+    skip_to(std::nextafter(from_ms, never));
+    pad_gain_ = performance_.wait.gain;
+    if (performance_.let_ring && !pedal_down_) {
+        due.push_back({SessionEvent::Controller, player_channel, pedal_controller, 127});
+        pedal_down_ = true;
+    }
+    set_up_channels(due);
+    resume_long_notes(from_ms, due);
+    return from_ms;
+}
+
+void Conductor::skip_to(f64 position_ms) {
+    next_note_ = index_from(performance_.notes, position_ms, &PerformanceNote::start_ms);
+    next_control_ = index_from(performance_.controls, position_ms, &PerformanceControl::at_ms);
+    next_beat_ = index_from(performance_.beats, position_ms, &Beat::at_ms);
+}
+
+void Conductor::set_up_channels(SessionEvents& due) const {
+    const auto set_up = [&](u8 channel, std::optional<u8> program, u8 pan, f64 gain) {
+        if (program) due.push_back({SessionEvent::Program, channel, *program});
+        due.push_back({SessionEvent::Controller, channel, pan_controller, pan});
+        due.push_back({SessionEvent::Controller, channel, volume_controller, volume(channel, gain)});
+    };
+    const WaitPad& pad = performance_.wait;
+    for (u8 channel = 0; channel < 16; ++channel) {
+        const auto track = std::ranges::find(performance_.tracks, channel, &PerformanceTrack::channel);
+        const bool is_used = track != performance_.tracks.end();
+        if (channel == pad.channel && (!is_used || waits())) {
+            set_up(channel, pad.program, 64, pad.gain);
+        } else if (is_used) {
+            f64 gain = track->gain;
+            for (u64 i = 0; i < next_control_; ++i)
+                if (performance_.controls[i].channel == channel) gain = performance_.controls[i].value;
+            set_up(channel, track->program, track->pan, gain);
+        }
+    }
+}
+
+/// A chord of the band that began before this place would be missed.
+void Conductor::resume_long_notes(f64 from_ms, SessionEvents& due) {
+    for (u64 i = 0; i < next_note_; ++i) {
+        const PerformanceNote& note = performance_.notes[i];
+        const PerformanceTrack& track = performance_.tracks[note.track];
+        if (note.duration_ms >= long_note_ms && note.end_ms() - from_ms > rest_ms && is_band(track.role) &&
+            is_heard(track, note.start_ms))
+            start(track.channel, note.pitch, note.velocity, note.end_ms(), false, due);
+    }
+}
+
+/// At one instant ends come first, then controllers, then beats and new notes.
+void Conductor::play_until(f64 end_ms, SessionEvents& pedal, SessionEvents& due) {
+    const auto& [notes, controls, beats] =
+        std::tie(performance_.notes, performance_.controls, performance_.beats);
+    const auto move_pedal = [&] {
+        due.insert(due.end(), pedal.begin(), pedal.end());
+        pedal.clear();
+    };
+    while (true) {
+        const f64 control_ms = next_control_ < controls.size() ? controls[next_control_].at_ms : never;
+        const f64 beat_ms = next_beat_ < beats.size() ? beats[next_beat_].at_ms : never;
+        const f64 note_ms = next_note_ < notes.size() ? notes[next_note_].start_ms : never;
+        const f64 at_ms = std::min({control_ms, beat_ms, note_ms});
+        if (at_ms > end_ms || at_ms == never) break;
+        end_notes(at_ms, due);
+        if (control_ms == at_ms) {
+            const PerformanceControl& control = controls[next_control_++];
+            if (!waits())
+                due.push_back({SessionEvent::Controller, control.channel, volume_controller,
+                               volume(control.channel, control.value)});
+        } else if (beat_ms == at_ms) {
+            const Beat& beat = beats[next_beat_++];
+            if (cast_.metronome) due.push_back({SessionEvent::Click, beat.accent});
+        } else {
+            const PerformanceNote& note = notes[next_note_++];
+            const PerformanceTrack& track = performance_.tracks[note.track];
+            if (!is_heard(track, at_ms)) continue;
+            move_pedal();
+            start(track.channel, note.pitch, note.velocity, note.end_ms(), false, due);
+        }
+    }
+    end_notes(end_ms, due);
+    move_pedal();
+}
+
+/// While the practice waits, the chord of its step sounds on and fades slowly.
+void Conductor::hold_pad(f64 position_ms, f64 waited_ms, SessionEvents& due) {
+    const WaitPad& pad = performance_.wait;
+    const f64 faded = std::clamp(waited_ms - pad.hold_ms, 0.0, pad.fade_ms) / std::max(pad.fade_ms, 1.0);
+    const u8 gain = static_cast<u8>(std::max((1 - faded) * pad.gain, 0.0));
+    if (gain != pad_gain_)
+        due.push_back({SessionEvent::Controller, pad.channel, volume_controller, volume(pad.channel, gain)});
+    pad_gain_ = gain;
+
+    const auto next = std::ranges::upper_bound(pad.steps, position_ms, {}, &WaitStep::start_ms);
+    std::optional<u64> step;
+    if (next != pad.steps.begin()) step = next - pad.steps.begin() - 1;
+    if (step == pad_step_) return;
+    end_pad(due);
+    pad_step_ = step;
+    if (!step) return;
+    for (const u8 pitch : pad.steps[*step].pitches)
+        start(pad.channel, pitch, pad.steps[*step].velocity, never, true, due);
+}
+
+bool Conductor::is_heard(const PerformanceTrack& track, f64 at_ms) const {
+    const bool is_demo = cast_.mode == PracticeMode::DemoListen;
+    switch (track.role) {
+    case TrackRole::Player:
+        if (is_demo) return true;
+        if (!track.hand) return false;
+        switch (*track.hand) {
+        case Hand::Left: return cast_.hands == HandFilter::RightOnly;
+        case Hand::Right: return cast_.hands == HandFilter::LeftOnly;
+        case Hand::Accompaniment: return true;
+        default: return false;
+        }
+    case TrackRole::Call: return true;
+    case TrackRole::Rival:
+        return !waits() || std::ranges::any_of(performance_.echoes,
+                                               [&](const Echo& echo) { return echo.call.contains(at_ms); });
+    case TrackRole::Idea: return is_demo;
+    default: return !waits() && cast_.accompaniment;
+    }
+}
+
+u8 Conductor::volume(u8 channel, f64 value) const {
+    const bool is_players = std::ranges::any_of(performance_.tracks, [&](const PerformanceTrack& track) {
+        return track.channel == channel && track.role == TrackRole::Player;
+    });
+    const f64 instrument = std::clamp(levels_.instrument, 0.0, 1.0) / usual_instrument_level;
+    const f64 accompaniment = std::clamp(levels_.accompaniment, 0.0, 1.0) / usual_accompaniment_level;
+    return midi_value(value * instrument * (is_players ? 1 : accompaniment));
+}
+
+void Conductor::start(u8 channel, u8 pitch, u8 velocity, f64 end_ms, bool is_pad, SessionEvents& due) {
+    const auto same = std::ranges::find_if(
+        sounding_, [&](const Sounding& note) { return note.channel == channel && note.pitch == pitch; });
+    if (same != sounding_.end()) {
+        due.push_back({SessionEvent::NoteOff, channel, pitch});
+        sounding_.erase(same);
+    }
+    due.push_back({SessionEvent::NoteOn, channel, pitch, velocity});
+    sounding_.push_back({end_ms, channel, pitch, is_pad});
+}
+
+void Conductor::end_notes(f64 until_ms, SessionEvents& due) {
+    std::erase_if(sounding_, [&](const Sounding& note) {
+        if (note.is_pad || note.end_ms > until_ms) return false;
+        due.push_back({SessionEvent::NoteOff, note.channel, note.pitch});
+        return true;
+    });
+}
+
+void Conductor::end_pad(SessionEvents& due) {
+    std::erase_if(sounding_, [&](const Sounding& note) {
+        if (note.is_pad) due.push_back({SessionEvent::NoteOff, note.channel, note.pitch});
+        return note.is_pad;
+    });
+}
+
+void Conductor::stop(SessionEvents& due) {
+    end_notes(never, due);
+    end_pad(due);
+    if (std::exchange(pedal_down_, false))
+        due.push_back({SessionEvent::Controller, player_channel, pedal_controller, 0});
+    forget_place();
+}
+
+void Conductor::forget_place() {
+    position_ms_.reset();
+    count_in_position_ms_.reset();
+    pad_step_.reset();
+    waited_ms_ = 0;
+}
+
+void Conductor::set_levels(MixLevels levels) {
+    levels_ = levels;
+    is_stopping_ = true;
+}
+
+void Conductor::set_program(u8 program) {
+    for (PerformanceTrack& track : performance_.tracks)
+        if (track.role == TrackRole::Player) track.program = std::min<u8>(program, 127);
+    is_stopping_ = true;
+}
+
+void Conductor::set_count_in(u8 bars) {
+    if (bars == performance_.count_in.bars) return;
+    performance_.count_in = with_bars(count_in_, bars);
+    count_in_position_ms_.reset();
+}
+
+void Conductor::close(SessionEvents& due) {
+    stop(due);
+    for (u8 channel = 0; channel < 16; ++channel)
+        if (channel == performance_.wait.channel ||
+            std::ranges::find(performance_.tracks, channel, &PerformanceTrack::channel) !=
+                performance_.tracks.end())
+            due.push_back({SessionEvent::Controller, channel, pan_controller, 64});
+    due.push_back({SessionEvent::AllNotesOff});
+}
+
+} // namespace zorv
