@@ -1,5 +1,6 @@
 // For authors of lessons and songs: says what is wrong in .qv files, or what they hold.
 
+#include "band/catalogue.hpp"
 #include "base/files.hpp"
 #include "core/finish.hpp"
 #include "core/midi_file.hpp"
@@ -27,7 +28,9 @@ twice. Prints for each set:
 
 class Check {
 public:
-    explicit Check(std::optional<Path> midi_folder) : midi_folder_(std::move(midi_folder)) {}
+    explicit Check(std::optional<Path> midi_folder) : midi_folder_(std::move(midi_folder)) {
+        for (const band::Style& style : band::catalogue()) bands_.push_back(style.id);
+    }
 
     void file(const std::string& file) {
         const auto text = read_file(file);
@@ -73,7 +76,7 @@ private:
             show(place, lesson, name, compiled->scores[set], variant);
             try_out(place, name, compiled->scores[set], variant);
         }
-        for (const ContentFault& fault : check_lesson(unit, lesson, *compiled))
+        for (const ContentFault& fault : check_lesson(unit, lesson, *compiled, bands_))
             complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
         compare_texts(unit, lesson);
     }
@@ -170,6 +173,7 @@ private:
     }
 
     std::optional<Path> midi_folder_;
+    std::vector<std::string> bands_;
     std::map<std::string, std::string> ids_, tunes_, rhythms_, contours_, texts_;
     bool good_ = true;
 };

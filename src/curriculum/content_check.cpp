@@ -2,7 +2,6 @@
 
 #include "base/text.hpp"
 #include "core/note_names.hpp"
-#include "curriculum/band_styles.hpp"
 #include "curriculum/track_roles.hpp"
 
 #include <algorithm>
@@ -73,9 +72,10 @@ struct PlayedVoice {
 
 class LessonCheck {
 public:
-    LessonCheck(const UnitSrc& unit, const LessonSrc& lesson, const CompiledLesson& compiled)
-        : unit_(unit), lesson_(lesson), design_(*compiled.def.design), scores_(compiled.scores),
-          is_song_(lesson.fields.contains("level")), place_(place_in_course()) {}
+    LessonCheck(const UnitSrc& unit, const LessonSrc& lesson, const CompiledLesson& compiled,
+                std::span<const std::string> bands)
+        : unit_(unit), lesson_(lesson), bands_(bands), design_(*compiled.def.design),
+          scores_(compiled.scores), is_song_(lesson.fields.contains("level")), place_(place_in_course()) {}
 
     std::vector<ContentFault> run() {
         check_band();
@@ -116,8 +116,7 @@ private:
     }
 
     void check_band() {
-        const auto styles = words(band_styles);
-        if (std::ranges::find(styles, lesson_.band) == styles.end())
+        if (std::ranges::find(bands_, lesson_.band) == bands_.end())
             add(lesson_.line, fmt::format("the band knows no style '{}'", lesson_.band));
         for (const design::Variant& set : design_.variants)
             for (const PlanTempo& tempo : set.backing.tempo)
@@ -286,6 +285,7 @@ private:
 
     const UnitSrc& unit_;
     const LessonSrc& lesson_;
+    std::span<const std::string> bands_;
     const LessonDesign& design_;
     const std::vector<SongScore>& scores_;
     bool is_song_;
@@ -297,8 +297,8 @@ private:
 } // namespace
 
 std::vector<ContentFault> check_lesson(const UnitSrc& unit, const LessonSrc& lesson,
-                                       const CompiledLesson& compiled) {
-    return LessonCheck(unit, lesson, compiled).run();
+                                       const CompiledLesson& compiled, std::span<const std::string> bands) {
+    return LessonCheck(unit, lesson, compiled, bands).run();
 }
 
 TuneFacts tune_facts(const SongScore& score, const design::Variant& set) {

@@ -5,14 +5,17 @@
 
 #include "curriculum/lesson_compiler.hpp"
 
+#include <span>
+
 namespace zorv {
 
 struct ContentFault {
     std::size_t line{};
     std::string text;
 };
+/// `bands` are the styles that the band can play.
 std::vector<ContentFault> check_lesson(const UnitSrc& unit, const LessonSrc& lesson,
-                                       const CompiledLesson& compiled);
+                                       const CompiledLesson& compiled, std::span<const std::string> bands);
 
 /// The tune of a set in figures.
 struct TuneFacts {

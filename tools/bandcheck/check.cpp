@@ -66,11 +66,6 @@ private:
         faults_.push_back(fmt::format("{}: {}", id, what));
     }
 
-    /// For what a plain recipe cannot help.
-    void refuse_written(std::string_view id, std::string_view what) {
-        if (!plain_.contains(id)) refuse(id, what);
-    }
-
     void check_known(std::string_view id, std::string_view where) {
         if (!ids_.contains(id)) refuse(id, fmt::format("{} names it, but the band does not know it", where));
     }
@@ -123,7 +118,7 @@ private:
         for (const RecipeFile& file : texts_.recipes)
             for (const std::string_view line : split(file.text, '\n'))
                 if (line.starts_with("= "))
-                    for (const std::string_view word : words(line).size() > 2 ? words(line) : words(""))
+                    for (const std::string_view word : words(line))
                         ++settings[word.substr(0, word.find('='))];
         constexpr std::pair<std::string_view, std::size_t> headers[] = {
             {"end", 176}, {"fill", 176}, {"crash", 33}, {"beats", 33},
@@ -201,49 +196,63 @@ private:
         for (auto& faults : found) std::ranges::move(faults, std::back_inserter(faults_));
     }
 
+    /// What one kind of learner hears of a style, over all takes.
+    struct Heard {
+        std::set<u64> lanes; // by ordinal
+        std::set<std::string> warnings;
+        u64 chord_notes = 0, among_player = 0, lost = 0;
+        std::string first_lost;
+
+        void add(const BandPlan& plan, std::string_view where) {
+            const Ensemble ensemble = arrange_band(plan);
+            if (ensemble.thinned > 0 && lost == 0) first_lost = where;
+            lost += ensemble.thinned;
+            warnings.insert(ensemble.warnings.begin(), ensemble.warnings.end());
+            for (const BandNote& note : ensemble.notes) {
+                lanes.insert(note.group);
+                if (ensemble.channels[note.channel_index].family != ChannelFamily::Chords) continue;
+                ++chord_notes;
+                among_player += is_in_any(plan.player_ranges[plan.chord_at(note.tick)], note.key);
+            }
+        }
+    };
+
+    Heard hear(const Style& style, InstrumentKind instrument) const {
+        Heard heard;
+        for (const Metre metre : metres_of(style)) {
+            const Piece piece = practice_piece(instrument, metre);
+            for (u8 density = 1; density <= 5; ++density)
+                for (u64 seed = 0; seed < 4; ++seed) {
+                    const BandRequest request = request_for(piece, {style.id, density, seed, {}});
+                    heard.add(plan_band(request).value(),
+                              fmt::format("{}/{} at density {}, seed {}", metre.numerator, metre.denominator,
+                                          density, seed));
+                }
+        }
+        return heard;
+    }
+
     std::vector<std::string> play(const Style& style) const {
         std::vector<std::string> faults;
-        for (const auto& [instrument, name] :
-             {std::pair(InstrumentKind::Piano, "piano"), std::pair(InstrumentKind::Guitar, "guitar"),
-              std::pair(InstrumentKind::Bass, "bass")}) {
-            std::set<u64> sounding; // lanes
-            u64 chord_notes = 0, among_player = 0, lost = 0;
-            std::string where;
-            std::set<std::string> warnings;
-            for (const Metre metre : metres_of(style))
-                for (u8 density = 1; density <= 5; ++density)
-                    for (u64 seed = 0; seed < 4; ++seed) {
-                        const BandRequest request =
-                            request_for(practice_piece(instrument, metre), {style.id, density, seed, {}});
-                        const BandPlan plan = plan_band(request).value();
-                        const Ensemble ensemble = arrange_band(plan);
-                        if (ensemble.thinned > 0 && lost == 0)
-                            where = fmt::format("{}/{} at density {}, seed {}", metre.numerator,
-                                                metre.denominator, density, seed);
-                        lost += ensemble.thinned;
-                        warnings.insert(ensemble.warnings.begin(), ensemble.warnings.end());
-                        for (const BandNote& note : ensemble.notes) {
-                            sounding.insert(note.group);
-                            if (ensemble.channels[note.channel_index].family != ChannelFamily::Chords)
-                                continue;
-                            ++chord_notes;
-                            among_player += is_in_any(plan.player_ranges[plan.chord_at(note.tick)], note.key);
-                        }
-                    }
-            const auto refuse = [&](std::string what) {
-                faults.push_back(fmt::format("{}: under a {}, {}", style.id, name, what));
+        for (const InstrumentKind instrument :
+             {InstrumentKind::Piano, InstrumentKind::Guitar, InstrumentKind::Bass}) {
+            const Heard heard = hear(style, instrument);
+            const auto refuse = [&](std::string_view what) {
+                faults.push_back(fmt::format("{}: under a {}, {}", style.id, json::name(instrument), what));
             };
-            if (lost > 0) refuse(fmt::format("{} strokes find no room, first in {}", lost, where));
-            if (among_player * 50 > chord_notes)
+            if (heard.lost > 0)
+                refuse(fmt::format("{} strokes find no room, first in {}", heard.lost, heard.first_lost));
+            if (heard.among_player * 50 > heard.chord_notes)
                 refuse(fmt::format("{}% of the chord notes lie on the learner's keys",
-                                   100 * among_player / chord_notes));
-            for (const std::string& warning : warnings) refuse(warning);
+                                   100 * heard.among_player / heard.chord_notes));
+            for (const std::string& warning : heard.warnings) refuse(warning);
             u64 ordinal = 0;
             for (const Groove& groove : style.grooves)
-                for (const Lane& lane : groove)
-                    if (++ordinal; !sounding.contains(ordinal) &&
-                                   !(instrument == InstrumentKind::Bass && lane.kind == LaneKind::Bass))
+                for (const Lane& lane : groove) {
+                    const bool is_players = instrument == InstrumentKind::Bass && lane.kind == LaneKind::Bass;
+                    if (!heard.lanes.contains(++ordinal) && !is_players)
                         refuse(fmt::format("lane {} never sounds", ordinal));
+                }
         }
         return faults;
     }
