@@ -10,6 +10,7 @@
 #include "curriculum/song_compiler.hpp"
 
 #include <algorithm>
+#include <set>
 
 using namespace zorv;
 
@@ -84,7 +85,7 @@ private:
     void show(const std::string& place, const LessonSrc& lesson, std::string_view name,
               const SongScore& score, const design::Variant& set) {
         const TuneFacts facts = tune_facts(score, set);
-        const std::string like = name == lesson.id ? likeness(place, lesson.id, facts) : "";
+        const std::string like = name == lesson.id ? likeness(place, lesson, facts) : "";
         const auto seconds = static_cast<int>(score.duration_ms / 1000);
         const std::string range = facts.notes == 0 ? "-"
                                                    : fmt::format("{}-{}", midi_note_name(facts.lowest),
@@ -140,11 +141,20 @@ private:
             complain(fmt::format("{}: {}", path.string(), written.error().message()));
     }
 
-    /// What the tune shares with one before it. To share both is a fault.
-    std::string likeness(const std::string& place, const std::string& id, const TuneFacts& facts) {
+    /// Its letter: lessons begin with it, songs have it behind "s8_".
+    static char instrument_of(std::string_view id) { return id[id.starts_with("s8_") ? 3 : 0]; }
+
+    /// What the tune shares with one before it. To share both is a fault, unless it is one that people know,
+    /// on another instrument.
+    std::string likeness(const std::string& place, const LessonSrc& lesson, const TuneFacts& facts) {
         if (facts.notes == 0) return {};
+        const std::string& id = lesson.id;
+        const bool is_borrowed = !std::string_view(lesson.field("composer")).starts_with("Quillomere");
         const auto [tune, is_new_tune] = tunes_.try_emplace(facts.rhythm + facts.contour, id);
-        if (!is_new_tune)
+        if (is_new_tune && is_borrowed) borrowed_.insert(id);
+        const bool is_elsewhere = instrument_of(tune->second) != instrument_of(id) && is_borrowed &&
+                                  borrowed_.contains(tune->second);
+        if (!is_new_tune && !is_elsewhere)
             complain(
                 fmt::format("{}: {} begins with the rhythm and the contour of {}", place, id, tune->second));
         const auto [rhythm, is_new_rhythm] = rhythms_.try_emplace(facts.rhythm, id);
@@ -175,6 +185,7 @@ private:
     std::optional<Path> midi_folder_;
     std::vector<std::string> bands_;
     std::map<std::string, std::string> ids_, tunes_, rhythms_, contours_, texts_;
+    std::set<std::string> borrowed_;
     bool good_ = true;
 };
 

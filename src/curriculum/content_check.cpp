@@ -49,8 +49,8 @@ constexpr Taught taught[] = {
     {InstrumentKind::Guitar, Skill::Chords,        {3, 1}, "a chord"},
     {InstrumentKind::Guitar, Skill::UpStrokes,     {4, 1}, "an up stroke"},
     {InstrumentKind::Guitar, Skill::ThreeFour,     {5, 1}, "3/4"},
-    {InstrumentKind::Bass,   Skill::Eighths,       {3, 1}, "a note shorter than a quarter"},
-    {InstrumentKind::Bass,   Skill::ThreeFour,     {6, 1}, "3/4"},
+    {InstrumentKind::Bass,   Skill::Eighths,       {3, 2}, "a note shorter than a quarter"},
+    {InstrumentKind::Bass,   Skill::ThreeFour,     {6, 5}, "3/4"},
 };
 
 /// The course unit whose skills a song of level 1 to 5 may ask for.
