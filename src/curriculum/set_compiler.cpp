@@ -212,6 +212,7 @@ private:
         if (const Metre metre = section.metre.value_or(lesson_.metre); metre != metre_) {
             metre_ = metre;
             builder_.set_metre(tick_, metre);
+            std::erase_if(plan_.metres, [&](const PlanMetre& other) { return other.tick == tick_; });
             plan_.metres.push_back({tick_, metre.numerator, metre.denominator});
         }
         if (const Key key = section.key.value_or(lesson_.key); key != key_) {

@@ -106,6 +106,8 @@ TEST(SetCompiler, PlansTheBand) {
                                          PlanChord{5280, 0, PlanQuality::Major, {}, "C"},
                                          PlanChord{8160, 7, PlanQuality::Major, 11, "G/B"}));
     EXPECT_THAT(plan.metres, ElementsAre(PlanMetre{0, 4, 4}, PlanMetre{3840, 3, 4}, PlanMetre{5280, 4, 4}));
+    EXPECT_THAT(compile_sample("[A] 1 metre=3/4\nrh C4h.\nch C").set.backing.metres, // and none but this
+                ElementsAre(PlanMetre{0, 3, 4}));
     EXPECT_THAT(std::vector(plan.tempo.begin(), plan.tempo.begin() + 5),
                 ElementsAre(PlanTempo{0, 105}, PlanTempo{480, 90}, PlanTempo{960, 75}, PlanTempo{1440, 60},
                             PlanTempo{3840, 120}));
