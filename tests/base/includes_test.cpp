@@ -16,12 +16,13 @@ const std::map<std::string, std::string> allowed = {
     {"db", "base core db"},
     {"engine", "base core db engine"},
     {"curriculum", "base core db engine curriculum"},
+    {"compose", "base core db engine curriculum compose"},
     {"midi", "base core db engine curriculum midi"},
     {"synth", "base core db engine curriculum synth"},
     {"guitar", "base core db engine curriculum guitar"},
     {"band", "base core db engine curriculum band"},
     {"perform", "base core db engine curriculum band perform"},
-    {"desktop", "base core db engine curriculum midi synth guitar band perform desktop"},
+    {"desktop", "base core db engine curriculum compose midi synth guitar band perform desktop"},
 };
 
 bool names(const std::string& list, const std::string& word) {
