@@ -2,9 +2,11 @@
 // The skills that lessons teach. Pieces made for a learner keep to those that they have.
 
 #include "curriculum/records.hpp"
+#include "curriculum/skill_set.hpp"
 
 #include <optional>
 #include <set>
+#include <span>
 
 namespace zorv {
 
@@ -16,5 +18,10 @@ std::vector<std::string> skills_taught_by(InstrumentKind instrument, const std::
 std::optional<std::vector<std::string>> learned_skills(const CourseManifest& course, u32 unit_order,
                                                        const std::set<std::string>& completed_lessons,
                                                        std::string_view experience);
+
+/// What composed pieces may use for a learner with these skills; no skill at all is a limit, too.
+SkillSet skill_set(InstrumentKind instrument, std::span<const std::string> names);
+/// The same for a learner without such a list.
+SkillSet skills_by_rating(InstrumentKind instrument, f64 rating);
 
 } // namespace zorv

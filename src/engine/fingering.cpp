@@ -47,12 +47,23 @@ f64 pair_cost(int a, int b, int distance) {
     return 0.35 * std::abs(distance - natural) + 0.8 * slack + 8.0 * over;
 }
 
+/// By both fingers and the way between the keys, from -9 to 9: asked for millions of times.
+using MoveCosts = std::array<std::array<std::array<f64, 19>, 6>, 6>;
+const MoveCosts move_costs = [] {
+    MoveCosts costs{};
+    for (int from = 1; from <= 5; ++from)
+        for (int to = 1; to <= 5; ++to)
+            for (int way = -9; way <= 9; ++way) {
+                const int distance = from <= to ? way : -way;
+                costs[from][to][way + 9] =
+                    pair_cost(std::min(from, to), std::max(from, to), distance) + (distance < 0 ? 2 : 0);
+            }
+    return costs;
+}();
+
 f64 move_cost(int from_key, int from_finger, int to_key, int to_finger) {
-    const int leap = std::abs(to_key - from_key);
-    if (leap >= 10) return 0.1 * leap + 2;
-    const int distance = from_finger <= to_finger ? to_key - from_key : from_key - to_key;
-    return pair_cost(std::min(from_finger, to_finger), std::max(from_finger, to_finger), distance) +
-           (distance < 0 ? 2 : 0);
+    const int way = to_key - from_key;
+    return std::abs(way) >= 10 ? 0.1 * std::abs(way) + 2 : move_costs[from_finger][to_finger][way + 9];
 }
 
 /// The notes that one hand begins at the same time, by key.

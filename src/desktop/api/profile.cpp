@@ -1,16 +1,13 @@
 // Where a learner stands in a course, and how to put them further along.
 
-#include "base/numbers.hpp"
 #include "base/text.hpp"
-#include "curriculum/trail.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/curriculum.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/attempt_history.hpp"
+#include "desktop/app/course_standing.hpp"
 
 #include <algorithm>
-#include <cmath>
 
 namespace zorv {
 
@@ -50,41 +47,6 @@ JSON_RECORD(PlacementResultDto, KEY(account_id), KEY(instrument), KEY(placed_uni
             KEY(placed_unit_title), KEY(placed_phase_order), KEY(placed_phase_title),
             KEY(lessons_completed_by_placement), KEY(next_lesson_id))
 
-/// A unit as it is shown, also where the course says less.
-struct Place {
-    u32 unit_order{};
-    std::string unit_title;
-    u32 phase_order = 1;
-    std::string phase_title;
-};
-Place place_of(const CourseManifest& course, std::size_t index) {
-    const u32 number = static_cast<u32>(index) + 1;
-    if (index >= course.units.size()) return {number, course.title, 1, course.title};
-    const UnitDef& unit = course.units[index];
-    return {std::max(number, unit.order), unit.title, std::max(unit.phase_order, 1U),
-            unit.phase_title.empty() ? course.title : unit.phase_title};
-}
-
-struct Mode {
-    json::Value practice_mode;
-};
-JSON_RECORD(Mode, KEY(practice_mode, Dflt))
-
-/// How far the last runs lift or lower a rating that the course alone would give.
-f64 recent_form(AppState& state, std::string_view account_id, InstrumentKind instrument) {
-    const auto attempts = state.store.list_attempts(account_id, {}, 20);
-    if (!attempts) return 0;
-    f64 sum = 0;
-    int count = 0;
-    for (const PerformanceAttempt& attempt : *attempts) {
-        if (attempt.instrument != id(instrument) || attempt.notes_total <= 0) continue;
-        if (is_demo(read_breakdown<Mode>(attempt).practice_mode)) continue;
-        sum += attempt.accuracy;
-        if (++count == 10) break;
-    }
-    return count == 0 ? 0 : 3 * std::clamp(sum / count - 80, -15.0, 15.0);
-}
-
 Result<SkillProfileDto, ApiError> skill_profile(AppState& state, const std::string& account_id,
                                                 const std::optional<std::string>& wanted) {
     const auto settings = TRY(state.store.get_settings(account_id));
@@ -92,24 +54,18 @@ Result<SkillProfileDto, ApiError> skill_profile(AppState& state, const std::stri
         wanted && !is_blank(*wanted)
             ? TRY(instrument_param(*wanted))
             : parse_instrument(settings.primary_instrument).value_or(InstrumentKind::Piano);
-    const CourseManifest& course = state.courses[instrument];
-    const auto completed = completed_lessons(TRY(state.store.list_lesson_progress(account_id)));
-    const TrailPosition position = trail_position(course, completed, settings.experience_level);
-    const Place place = place_of(course, position.unit);
-    SkillProfileDto profile{
+    const CourseStanding standing = TRY(course_standing(state, account_id, instrument));
+    const CoursePlace& place = standing.place;
+    return SkillProfileDto{
         .instrument = instrument,
-        .target_mu = std::round(
-            std::clamp(position.rating + recent_form(state, account_id, instrument), 850.0, 1900.0)),
-        .current_unit_order = place.unit_order,
+        .target_mu = standing.skill_mu,
+        .current_unit_order = place.unit_number,
         .current_unit_title = place.unit_title,
-        .current_phase_order = place.phase_order,
+        .current_phase_order = place.phase_number,
         .current_phase_title = place.phase_title,
-        .total_lessons = state.courses.lesson_count(instrument),
+        .completed_lessons = standing.completed_lessons,
+        .total_lessons = standing.total_lessons,
     };
-    for (const UnitDef& unit : course.units)
-        for (const LessonDef& lesson : unit.lessons)
-            profile.completed_lessons += completed.contains(lesson.id);
-    return profile;
 }
 
 LessonProgress passed_by_placement(const LessonDef& lesson, Instant time) {
@@ -148,13 +104,13 @@ Result<PlacementResultDto, ApiError> place_learner(AppState& state, const std::s
             passed.push_back(passed_by_placement(lesson, time));
     TRY(state.store.save_lesson_progress(account_id, passed));
 
-    const Place place = place_of(course, target);
+    const CoursePlace place = course_place(course, target);
     PlacementResultDto result{
         .account_id = account_id,
         .instrument = request.instrument,
-        .placed_unit_order = place.unit_order,
+        .placed_unit_order = place.unit_number,
         .placed_unit_title = place.unit_title,
-        .placed_phase_order = place.phase_order,
+        .placed_phase_order = place.phase_number,
         .placed_phase_title = place.phase_title,
         .lessons_completed_by_placement = passed.size(),
     };

@@ -1,0 +1,222 @@
+#include "compose/draft.hpp"
+
+#include "base/numbers.hpp"
+#include "compose/band_choice.hpp"
+#include "compose/harmony.hpp"
+#include "compose/phrases.hpp"
+#include "core/difficulty.hpp"
+#include "core/finish.hpp"
+#include "engine/fingering.hpp"
+#include "engine/piece_difficulty.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+struct TempoRange {
+    f64 slow, fast;
+};
+constexpr TempoRange tempo_ranges[] = {{68, 120}, {66, 126}, {80, 152}, {70, 118},
+                                       {84, 142}, {70, 124}, {92, 146}, {68, 112}};
+
+f64 choose_tempo(const PieceRequest& request, const Setting& setting, Dice& dice) {
+    constexpr f64 by_focus[] = {1, 0.92, 1.04, 0.94, 0.9};
+    const auto [slow, fast] = tempo_ranges[static_cast<std::size_t>(setting.style)];
+    const f64 t = std::clamp((request.rhythm_demand - 900) / 1000, 0.0, 1.0);
+    f64 bpm = (slow + t * (fast - slow)) * by_focus[static_cast<std::size_t>(request.focus)] *
+              dice.real_closed(0.96, 1.05);
+    if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, 124.0);
+    return std::round(std::clamp(bpm, 64.0, request.rhythm_demand < 1000 ? 74.0 : 160.0));
+}
+
+std::size_t phrase_count(const PieceRequest& request, const Setting& setting) {
+    if (request.bars) return std::clamp(*request.bars, 4U, 32U) / 4;
+    const f64 demand = (request.rhythm_demand + request.pitch_demand) / 2;
+    if (setting.style == PracticeStyle::Blues) return 3;
+    if (setting.style == PracticeStyle::Waltz && demand >= 1060 && demand < 1380) return 3;
+    return demand < 1380 ? 2 : demand < 1680 ? 3 : 4;
+}
+
+/// Two calls in every phrase; the bars after them are for the answers.
+void plan_calls(std::vector<PhrasePlan>& phrases) {
+    for (std::size_t i = 0; i < phrases.size(); ++i) {
+        const BarPlan call{BarPlan::Idea, static_cast<u8>(2 * i % 12)};
+        const BarPlan close{i + 1 == phrases.size() ? BarPlan::Final : BarPlan::Close};
+        phrases[i].bars = {call, call, close, close};
+    }
+}
+
+std::vector<PlanTempo> tempo_steps(f64 bpm, const Sketch& sketch) {
+    const f64 step = sketch.request.tempo_step;
+    const std::size_t count = step > 0 ? std::min<std::size_t>(sketch.phrases.size(), 3) : 1;
+    std::vector<PlanTempo> steps;
+    for (std::size_t i = 0; i < count; ++i)
+        steps.push_back({i * (sketch.bar_count() / count) * sketch.bar(),
+                         std::round(bpm * (1 + step * static_cast<f64>(i)))});
+    return steps;
+}
+
+TempoMap tempo_map_of(const Sketch& sketch) {
+    std::vector<TempoEvent> tempos;
+    for (const auto& [tick, bpm] : sketch.tempo) tempos.push_back({tick, round_to<u32>(60'000'000 / bpm)});
+    return make_tempo_map(ticks_per_quarter, std::move(tempos),
+                          {{0, sketch.metre.numerator, sketch.metre.denominator}},
+                          {{0, sketch.key.fifths, sketch.key.minor}});
+}
+
+std::vector<NoteEvent> events_of(std::vector<PartNote> notes) {
+    // What comes first has a key to itself: the tune before its accompaniment.
+    const auto key = [](const PartNote& note) { return std::pair(note.start, note.pitch); };
+    std::ranges::stable_sort(notes, {}, key);
+    const auto doubled = [&](const PartNote& a, const PartNote& b) { return !a.place && key(a) == key(b); };
+    notes.erase(std::unique(notes.begin(), notes.end(), doubled), notes.end());
+    std::vector<NoteEvent> events;
+    events.reserve(notes.size());
+    for (const PartNote& note : notes) {
+        NoteEvent& event = events.emplace_back();
+        event.pitch_midi = note.pitch;
+        event.start_tick = note.start;
+        event.duration_ticks = std::max<u64>(note.duration, 1);
+        event.velocity = note.velocity;
+        event.track_idx = note.hand == Hand::Left;
+        event.hand = note.hand;
+        if (!note.place) continue;
+        event.string_num = note.place->string_num;
+        event.fret = note.place->fret;
+    }
+    return events;
+}
+
+u64 call_track(InstrumentKind instrument) { return instrument == InstrumentKind::Piano ? 2 : 1; }
+
+/// Every other bar is played to the learner and comes again as theirs.
+void let_answer(const Sketch& sketch, std::vector<NoteEvent>& notes) {
+    std::vector<NoteEvent> echoed;
+    for (const NoteEvent& note : notes) {
+        if (note.start_tick / sketch.bar() % 2 == 1) continue;
+        NoteEvent& call = echoed.emplace_back(note);
+        call.hand = Hand::Accompaniment;
+        call.track_idx = call_track(sketch.request.instrument);
+        call.channel = 1;
+        call.string_num = call.fret = {};
+        echoed.emplace_back(note).start_tick += sketch.bar();
+    }
+    notes = std::move(echoed);
+}
+
+std::vector<TrackInfo> tracks_of(const Sketch& sketch, std::span<const NoteEvent> notes) {
+    std::vector<TrackInfo> tracks;
+    const auto add = [&](std::string name, u8 channel, u8 program, Hand hand) {
+        tracks.push_back({.index = tracks.size(),
+                          .name = std::move(name),
+                          .channel = channel,
+                          .program = program,
+                          .default_hand = hand,
+                          .note_count = static_cast<u64>(std::ranges::count(notes, hand, &NoteEvent::hand))});
+    };
+    switch (sketch.request.instrument) {
+    case InstrumentKind::Piano:
+        add("Piano Right Hand", 0, 0, Hand::Right);
+        add("Piano Left Hand", 0, 0, Hand::Left);
+        break;
+    case InstrumentKind::Guitar: add("Acoustic Guitar", 0, 24, Hand::Right); break;
+    case InstrumentKind::Bass: add("Bass Guitar", 0, 33, Hand::Right); break;
+    }
+    if (sketch.request.echo) add("Bramble's Call", 1, tracks.front().program, Hand::Accompaniment);
+    return tracks;
+}
+
+BackingSpec backing_of(const Draft& draft) {
+    const Sketch& sketch = draft.sketch;
+    BackingSpec backing;
+    backing.ppqn = ticks_per_quarter;
+    backing.numerator = sketch.metre.numerator;
+    backing.denominator = sketch.metre.denominator;
+    backing.tempo = sketch.tempo;
+    backing.swing_ratio = sketch.feel == Feel::Swing ? 2.0f / 3 : 0.5f;
+    backing.style_id = draft.band_style;
+    backing.density = draft.band_density;
+    backing.seed = draft.seed >> 11;
+    for (const SketchChord& chord : sketch.chords) {
+        ChordSymbol symbol;
+        symbol.quality = chord.quality;
+        // The lowered seventh of C major is Bb.
+        const Key key{static_cast<i8>(sketch.key.fifths > 0 ? 1 : -1)};
+        backing.chords.push_back(
+            {chord.start,
+             chord.root,
+             symbol.family(),
+             {},
+             fmt::format("{}{}", pitch_name(chord.root, key), chord_suffix(chord.quality))});
+    }
+    u32 bar = 0;
+    const auto add_section = [&](PlanSectionKind kind, u32 end) {
+        backing.sections.push_back({kind, bar, end, {}, 0}); // as dense as the whole
+        bar = end;
+    };
+    const u32 last = static_cast<u32>(sketch.bar_count()) - 1;
+    for (const PhrasePlan& phrase : sketch.phrases)
+        add_section(phrase.section == 0 ? PlanSectionKind::A : PlanSectionKind::B, std::min(bar + 4, last));
+    add_section(PlanSectionKind::Ending, last + 1);
+    return backing;
+}
+
+std::vector<u8> focus_hits(const PieceRequest& request, std::span<const NoteEvent> notes) {
+    std::vector<u8> hits;
+    for (const u8 pitch : request.focus_pitches)
+        if (std::ranges::count(notes, pitch, &NoteEvent::pitch_midi) >= 2) hits.push_back(pitch);
+    return hits;
+}
+
+} // namespace
+
+Draft draft_piece(const PieceRequest& request, const Setting& setting, u64 seed) {
+    constexpr Part (*instruments[])(const Sketch&, Dice&) = {piano_part, guitar_part, bass_part};
+    Dice dice(seed);
+    const f64 bpm = choose_tempo(request, setting, dice);
+    Sketch sketch{.request = request, .style = setting.style, .metre = setting.metre, .feel = setting.feel};
+    sketch.phrases = plan_phrases(phrase_count(request, setting), setting.style, request, dice);
+    if (request.echo) plan_calls(sketch.phrases);
+    sketch.key = choose_key(request, setting.style, dice);
+    sketch.chords = choose_chords(sketch, dice);
+    sketch.tempo = tempo_steps(bpm, sketch);
+    Part part = instruments[static_cast<std::size_t>(request.instrument)](sketch, dice);
+
+    SongScore score;
+    score.instrument = request.instrument;
+    score.ppqn = ticks_per_quarter;
+    score.tempo_map = tempo_map_of(sketch);
+    score.notes = events_of(std::move(part.notes));
+    if (request.echo) let_answer(sketch, score.notes);
+    number_and_time(score);
+    for (NoteEvent& note : score.notes) {
+        ++note.id; // composed notes count from 1
+        note.duration_ms = std::max(note.duration_ms, 40.0);
+    }
+    score.duration_ms = score.tempo_map.tick_to_ms(sketch.end());
+    const BandChoice band = choose_band(sketch, dice);
+    return {std::move(sketch), std::move(score), part.unshaped_chords, band.style_id, band.density, seed};
+}
+
+ComposedPiece finish_piece(Draft draft) {
+    const Sketch& sketch = draft.sketch;
+    SongScore& score = draft.score;
+    score.composer = "Quillomere Composer";
+    score.tuning = sketch.request.tuning;
+    score.tracks = tracks_of(sketch, score.notes);
+    score.measures = score.tempo_map.measures(sketch.end());
+    compute_score_difficulty(score);
+    if (score.instrument == InstrumentKind::Piano) assign_piano_fingers(score.notes);
+    auto hits = focus_hits(sketch.request, score.notes);
+    return {.score = std::move(score),
+            .backing = backing_of(draft),
+            .style = sketch.style,
+            .key = sketch.key,
+            .focus_hits = std::move(hits),
+            .unshaped_chords = draft.unshaped_chords};
+}
+
+} // namespace zorv

@@ -1,0 +1,29 @@
+#pragma once
+// One candidate for a piece: sketched, written out and measured.
+
+#include "compose/sketch.hpp"
+
+namespace zorv {
+
+/// What all candidates for a request share.
+struct Setting {
+    PracticeStyle style{};
+    Metre metre;
+    Feel feel{};
+};
+Setting choose_setting(const PieceRequest& request);
+
+struct Draft {
+    Sketch sketch;   // refers to the request
+    SongScore score; // notes, tempo and length: what it takes to judge it
+    u32 unshaped_chords{};
+    std::string_view band_style;
+    u8 band_density{};
+    u64 seed{};
+};
+Draft draft_piece(const PieceRequest& request, const Setting& setting, u64 seed);
+
+/// With bars, tracks, fingers and all that the band needs.
+ComposedPiece finish_piece(Draft draft);
+
+} // namespace zorv

@@ -1,0 +1,53 @@
+#include "compose/duel_piece.hpp"
+
+#include "base/numbers.hpp"
+#include "curriculum/skills.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+PieceRequest piece_for(const DuelPieceRequest& duel) {
+    const f64 target = clamp_finite(duel.target_mu, 850.0, 2100.0, 1200.0);
+    PieceRequest request{
+        .instrument = duel.instrument,
+        .tuning = tuning_for_open_strings(duel.instrument, duel.tuning),
+        .skills = duel.learned_skills ? skill_set(duel.instrument, *duel.learned_skills)
+                                      : skills_by_rating(duel.instrument, target),
+        .seed = duel.seed,
+    };
+    switch (duel.kind) {
+    case DuelKind::SightReading:
+        request.focus = WaveFocus::SightReading;
+        request.pitch_demand = target;
+        request.rhythm_demand = target - 40;
+        break;
+    case DuelKind::RhythmBlitz: // easy notes, and a tempo that steps up twice
+        request.focus = WaveFocus::RhythmGroove;
+        request.pitch_demand = std::max(target - 150, 850.0);
+        request.rhythm_demand = target + 40;
+        request.bars = 12;
+        request.tempo_step = 0.12;
+        break;
+    case DuelKind::MemoryDuel:
+        request.echo = true;
+        request.pitch_demand = request.rhythm_demand = std::max(target - 110, 850.0);
+        request.bars = target < 1100 ? 8 : target < 1400 ? 12 : 16;
+        break;
+    }
+    return request;
+}
+
+} // namespace
+
+ComposedPiece compose_duel_piece(const DuelPieceRequest& request, std::span<const u64> heard) {
+    return compose_piece(piece_for(request), heard);
+}
+
+ComposedPiece recompose_duel_piece(const DuelPieceRequest& request, u32 candidate) {
+    return compose_candidate(piece_for(request), candidate);
+}
+
+} // namespace zorv

@@ -1,0 +1,376 @@
+// A guitar sings, strums or picks. Every note has its string and fret from the start.
+
+#include "compose/chord_shapes.hpp"
+#include "compose/melody.hpp"
+#include "compose/rhythm.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+using enum Skill;
+using enum WaveFocus;
+
+enum class Way : u8 { Melody, Strum, BoomChick, Pick, Riff, Samba, MelodyAndStrum };
+
+u32 open_chords(SkillSet skills) {
+    u32 count = 0;
+    for (const Skill chord : {ChordEm, ChordD, ChordA, ChordE, ChordG, ChordAm, ChordC, ChordDm, ChordF})
+        count += skills.has(chord);
+    return count;
+}
+
+std::vector<Way> ways(const Sketch& sketch) {
+    using enum Way;
+    using List = std::vector<Way>;
+    const u32 chords = open_chords(sketch.request.skills);
+    const bool power =
+        sketch.has(PowerChords) && sketch.metre == Metre{4, 4} && sketch.feel == Feel::Straight;
+    const bool is_rock = sketch.style == PracticeStyle::Rock, is_bossa = sketch.style == PracticeStyle::Bossa;
+    const bool is_gentle = sketch.style == PracticeStyle::Folk || sketch.style == PracticeStyle::Classical;
+    if (sketch.request.echo) return {Melody};
+    switch (sketch.request.focus) {
+    case RhythmGroove:
+        if (power) return is_rock ? List{Riff} : List{Riff, Melody, Strum};
+        return chords < 5 ? List{Melody} : List{Melody, Strum};
+    case TransitionsAndChords:
+        if (is_bossa) return {Samba};
+        if (sketch.has(Arpeggio)) return {Strum, BoomChick, Pick};
+        if (chords < 5) return {chords < 2 ? Melody : Strum};
+        return {Strum, BoomChick};
+    case BalancedFlow:
+        if (is_gentle && sketch.has(Arpeggio)) return {Pick, MelodyAndStrum, Melody};
+        if (is_rock && power) return {Riff, MelodyAndStrum, Melody};
+        if (is_bossa) return {Samba, MelodyAndStrum};
+        return chords < 2 ? List{Melody} : List{MelodyAndStrum, Melody};
+    default: return {Melody};
+    }
+}
+
+struct PlacedPitch {
+    u8 pitch{};
+    StringPosition place;
+};
+/// Every pitch once, ascending: the places under a hand that stays.
+using NeckPool = std::vector<PlacedPitch>;
+
+NeckPool neck_pool(const GuitarTuning& tuning, std::size_t strings, int low, int high, PitchClasses scale) {
+    NeckPool pool;
+    const std::size_t count = std::min(strings, tuning.open_midi.size());
+    for (std::size_t string = 1; string <= count; ++string) {
+        const int open = tuning.open_midi[tuning.open_midi.size() - string];
+        for (int fret = low; fret <= high; ++fret) {
+            const auto pitch = static_cast<u8>(open + fret);
+            if (holds(scale, pitch) && std::ranges::find(pool, pitch, &PlacedPitch::pitch) == pool.end())
+                pool.push_back({pitch, {static_cast<u8>(string), static_cast<u8>(fret)}});
+        }
+    }
+    std::ranges::sort(pool, {}, &PlacedPitch::pitch);
+    return pool;
+}
+
+/// Where the hand can stand for the notes to work in, and for the second half of the tune.
+class HandPlaces {
+public:
+    HandPlaces(const Sketch& sketch, Dice& dice) : sketch_(sketch) {
+        std::vector<int> frets = {0};
+        if (sketch.has(Skill::Positions) && sketch.request.focus != RhythmGroove) {
+            frets.insert(frets.end(), {2, 5, 7});
+            if (sketch.has(HighNeck)) frets.insert(frets.end(), {9, 12});
+        }
+        std::size_t most = 0;
+        for (const int fret : frets) most = std::max(most, reached(pool_at(fret)));
+        std::erase_if(frets, [&](int fret) { return reached(pool_at(fret)) < most; });
+        const int first = dice.pick(frets);
+        std::erase_if(frets, [&](int fret) { return fret == first || std::abs(fret - first) > 5; });
+        int second = first;
+        const bool may_move = !frets.empty() && sketch.request.focus_pitches.empty();
+        if (may_move && dice.word() >= 0x4ccccccccccccc00) second = dice.pick(frets);
+        pools_ = {window(pool_at(first)), window(pool_at(second))};
+    }
+
+    const NeckPool& of(const PhrasePlan& phrase) const { return pools_[phrase.section != 0]; }
+
+private:
+    NeckPool pool_at(int fret) const {
+        const std::size_t strings = sketch_.has(LowStrings) ? 255 : 3;
+        return neck_pool(sketch_.request.tuning, strings, fret, fret == 0 ? 3 : fret + 4,
+                         sketch_.tune_scale());
+    }
+
+    std::size_t reached(const NeckPool& pool) const {
+        const auto& wanted = sketch_.request.focus_pitches;
+        return static_cast<std::size_t>(std::ranges::count_if(wanted, [&](u8 pitch) {
+            return std::ranges::any_of(
+                pool, [&](const PlacedPitch& p) { return p.pitch == pitch || p.pitch == pitch + 1; });
+        }));
+    }
+
+    /// A few notes around the one that matters.
+    NeckPool window(const NeckPool& pool) const {
+        const bool is_groove = sketch_.request.focus == RhythmGroove;
+        const std::size_t limit = is_groove ? 5 : 11;
+        if (pool.size() <= limit) return pool;
+        const std::size_t centre = centre_of(pool), half = is_groove ? 1 : limit / 2;
+        const std::size_t start = std::min(centre - std::min(centre, half), pool.size() - limit);
+        const auto first = pool.begin() + static_cast<std::ptrdiff_t>(start);
+        return {first, first + static_cast<std::ptrdiff_t>(limit)};
+    }
+
+    std::size_t centre_of(const NeckPool& pool) const {
+        const auto& wanted = sketch_.request.focus_pitches;
+        if (!wanted.empty()) {
+            const auto found = std::ranges::lower_bound(pool, wanted.front(), {}, &PlacedPitch::pitch);
+            return std::min<std::size_t>(static_cast<std::size_t>(found - pool.begin()), pool.size() - 1);
+        }
+        const std::size_t middle = pool.size() * 3 / 5;
+        const auto distance = [&](std::size_t i) { return i < middle ? middle - i : i - middle; };
+        std::optional<std::size_t> best;
+        for (std::size_t i = 0; i < pool.size(); ++i)
+            if (pool[i].pitch % 12 == sketch_.tonic() && (!best || distance(i) < distance(*best))) best = i;
+        return best.value_or(middle);
+    }
+
+    const Sketch& sketch_;
+    std::array<NeckPool, 2> pools_;
+};
+
+/// For a note that the tune took from beside its pool: the string on which the hand has the shortest way.
+std::optional<StringPosition> place_beside(const NeckPool& pool, u8 pitch, const GuitarTuning& tuning) {
+    int low = 255, high = 0;
+    for (const PlacedPitch& known : pool)
+        if (known.place.fret > 0) {
+            low = std::min<int>(low, known.place.fret);
+            high = std::max<int>(high, known.place.fret);
+        }
+    if (low > high) low = 0, high = pool.empty() ? 3 : 0;
+    std::optional<StringPosition> best;
+    int least = 255;
+    for (std::size_t string = 1; string <= tuning.open_midi.size(); ++string) {
+        const int fret = pitch - tuning.open_midi[tuning.open_midi.size() - string];
+        if (fret < 0 || fret > 20) continue;
+        const int way = fret == 0 ? 0 : std::max(low - fret, 0) + std::max(fret - high, 0);
+        if (way >= least) continue;
+        least = way;
+        best = {static_cast<u8>(string), static_cast<u8>(fret)};
+    }
+    return best;
+}
+
+void add_melody(const Sketch& sketch, bool half_of_it, std::vector<PartNote>& notes, Dice& dice) {
+    std::vector<NeckPool> pools;
+    if (sketch.has(Fretted)) {
+        const HandPlaces places(sketch, dice);
+        for (const PhrasePlan& phrase : sketch.phrases) pools.push_back(places.of(phrase));
+    } else {
+        pools.assign(sketch.phrases.size(), neck_pool(sketch.request.tuning, 4, 0, 0, 0xFFF));
+    }
+    std::vector<PitchPool> pitches(pools.size());
+    for (std::size_t i = 0; i < pools.size(); ++i)
+        for (const PlacedPitch& known : pools[i]) pitches[i].push_back(known.pitch);
+
+    for (const MelodyNote& note : compose_melody(sketch, pitches, dice)) {
+        const u64 bar = note.start / sketch.bar();
+        if (half_of_it && bar % 4 >= 2) continue;
+        const NeckPool& pool = pools[bar / 4];
+        const auto known = std::ranges::find(pool, note.pitch, &PlacedPitch::pitch);
+        const auto place =
+            known != pool.end() ? known->place : place_beside(pool, note.pitch, sketch.request.tuning);
+        if (place)
+            notes.push_back({note.start, note.duration, note.pitch, sketch.melody_velocity(note.start),
+                             Hand::Right, place});
+    }
+}
+
+/// Where the strokes of a bar begin.
+using Strokes = std::vector<u16>;
+using StrokeChoices = std::vector<Strokes>;
+
+StrokeChoices strum_patterns(const Sketch& sketch) {
+    const f64 level = sketch.request.rhythm_demand + (sketch.request.focus == RhythmGroove ? 60 : 0);
+    const bool eighths = sketch.has(Eighths);
+    const StrokeChoices beginner = {{0}, {0, 960}};
+    if (sketch.metre.numerator == 3) {
+        if (level < 1150) return beginner;
+        if (eighths && level >= 1250) return {{0, 480, 960}, {0, 480, 720, 960}, {0, 480, 960, 1200}};
+        return {{0, 480, 960}, {0, 960}};
+    }
+    if (sketch.metre.numerator == 6) return {{0, 720}, {0, 480, 720, 1200}, {0, 480, 720}};
+    if (sketch.feel == Feel::Swing)
+        return {{0, 480, 960, 1440}, {0, 480, 800, 960, 1440, 1760}, {0, 480, 960, 1280}};
+    if (level < 1080) return beginner;
+    if (!eighths || level < 1180) return {{0, 960}, {0, 480, 960, 1440}, {0, 960, 1440}};
+    if (level < 1320 || !sketch.has(Syncopation))
+        return {{0, 480, 960, 1200, 1440},
+                {0, 480, 720, 960, 1440},
+                {0, 480, 960, 1440, 1680},
+                {0, 480, 720, 960, 1440, 1680}};
+    if (level < 1560 || !sketch.has(Sixteenths))
+        return {{0, 480, 720, 1200, 1440, 1680},
+                {0, 720, 1200, 1440},
+                {0, 240, 720, 960, 1440, 1680},
+                {0, 720, 1440, 1680}};
+    return {{0, 360, 480, 720, 1080, 1200, 1440, 1680},
+            {0, 240, 360, 720, 960, 1320, 1440, 1680, 1800},
+            {0, 480, 600, 840, 1080, 1440, 1560, 1680}};
+}
+
+/// 0: the bass string, 4: the other bass, 1 to 3: upper voices, 3 the highest.
+using Picking = std::span<const u8>;
+Picking pick_pattern(const Sketch& sketch, Dice& dice) {
+    constexpr static u8 of_eight[4][8] = {{0, 3, 2, 1, 4, 3, 2, 3},
+                                          {0, 3, 2, 3, 1, 3, 2, 3},
+                                          {0, 1, 2, 3, 2, 1, 2, 3},
+                                          {0, 2, 3, 1, 4, 2, 3, 1}};
+    constexpr static u8 of_six[2][6] = {{0, 3, 2, 1, 2, 3}, {0, 1, 2, 3, 2, 1}};
+    if (sketch.metre.numerator == 4) return of_eight[dice.below(4)];
+    return of_six[dice.below(2)];
+}
+
+/// Chords, grip after grip, in one way for the whole piece.
+class Accompaniment {
+public:
+    Accompaniment(const Sketch& sketch, Way way, Part& part, Dice& dice)
+        : sketch_(sketch), way_(way), part_(part), strums_(dice.pick(strum_patterns(sketch))),
+          picking_(pick_pattern(sketch, dice)) {
+        const RhythmMaker rhythms(sketch);
+        riff_ = rhythms.whole_bar(dice);
+        riff_end_ = rhythms.closing_bar(false, dice);
+    }
+
+    void play(const SketchChord& chord) {
+        chord_ = &chord;
+        bar_start_ = chord.start / sketch_.bar() * sketch_.bar();
+        take_shape();
+        if (shape_.empty()) return;
+        if (sketch_.is_last_bar(chord.start)) return sound(shape_, chord.start, chord.duration, 84);
+        switch (way_) {
+        case Way::BoomChick: return boom_chick();
+        case Way::Pick: return pick();
+        case Way::Riff: return riff();
+        case Way::Samba: return samba();
+        default: return strum();
+        }
+    }
+
+private:
+    using Grip = std::span<const StringPosition>;
+
+    void take_shape() {
+        const PieceRequest& request = sketch_.request;
+        const auto power = [&] {
+            return power_chord(chord_->root, request.pitch_demand >= 1330, request.tuning);
+        };
+        shape_ = way_ == Way::Riff ? power() : chord_shape(*chord_, request.skills, request.tuning);
+        const bool may_be_power = way_ == Way::Strum || way_ == Way::MelodyAndStrum;
+        const bool has_fifth = holds(chord_->tones, chord_->root + 7); // a diminished chord has none
+        if (shape_.empty() && may_be_power && has_fifth && sketch_.has(PowerChords)) shape_ = power();
+        if (!shape_.empty()) return;
+        ++part_.unshaped_chords;
+        const auto& open = request.tuning.open_midi;
+        for (std::size_t i = 0; i < open.size(); ++i) // its root alone, as low as it can be had
+            if (const int fret = (chord_->root + 120 - open[i]) % 12; fret <= 3) {
+                shape_ = {{static_cast<u8>(open.size() - i), static_cast<u8>(fret)}};
+                return;
+            }
+    }
+
+    Grip top() const { return Grip(shape_).last(std::min<std::size_t>(shape_.size(), 3)); }
+    Grip bass() const { return Grip(shape_).first(1); }
+    Grip other_bass() const { return shape_.size() >= 5 ? Grip(shape_).subspan(1, 1) : bass(); }
+
+    void sound(Grip grip, u64 start, u64 duration, u8 velocity) {
+        const auto& open = sketch_.request.tuning.open_midi;
+        for (const StringPosition place : grip)
+            part_.notes.push_back({start, duration,
+                                   static_cast<u8>(open[open.size() - place.string_num] + place.fret),
+                                   velocity, Hand::Right, place});
+    }
+
+    void strum() {
+        const bool ends_phrase = sketch_.metre == Metre{4, 4} && chord_->start / sketch_.bar() % 4 == 3;
+        const Strokes strokes = ends_phrase ? Strokes{0, 960} : strums_;
+        for (std::size_t i = 0; i < strokes.size(); ++i) {
+            const u64 start = bar_start_ + strokes[i];
+            const u64 end = i + 1 < strokes.size() ? bar_start_ + strokes[i + 1] : bar_start_ + sketch_.bar();
+            if (start < chord_->start || start >= chord_->end()) continue;
+            const bool up = strokes[i] % 480 != 0;
+            sound(up ? top() : Grip(shape_), start, std::min(end, chord_->end()) - start, up ? 70 : 80);
+        }
+    }
+
+    void boom_chick() {
+        for (u64 beat = 0; beat < chord_->duration / 480; ++beat) {
+            const bool is_chord = sketch_.metre.numerator == 3 ? beat != 0 : beat % 2 == 1;
+            sound(is_chord    ? top()
+                  : beat == 2 ? other_bass()
+                              : bass(),
+                  chord_->start + 480 * beat, 480, is_chord ? 70 : 82);
+        }
+    }
+
+    void pick() {
+        const bool in_eighths =
+            (sketch_.has(Eighths) && sketch_.request.rhythm_demand >= 1120) || sketch_.metre.numerator == 6;
+        const u64 step = in_eighths ? 240 : 480;
+        const int count = static_cast<int>(shape_.size());
+        for (u64 i = 0; i < chord_->duration / step; ++i) {
+            const u8 voice = picking_[((chord_->start - bar_start_) / step + i) % picking_.size()];
+            const int upper = std::clamp(voice + count - 4, std::min(1, count - 1), count - 1);
+            const Grip string = voice == 0   ? bass()
+                                : voice == 4 ? other_bass()
+                                             : Grip(shape_).subspan(static_cast<std::size_t>(upper), 1);
+            sound(string, chord_->start + step * i, step, i == 0 ? 82 : 70);
+        }
+    }
+
+    void riff() {
+        const bool ends_phrase = chord_->start / sketch_.bar() % 4 == 3;
+        for (const Beat& beat : ends_phrase ? riff_end_ : riff_) {
+            const u64 start = bar_start_ + beat.start;
+            if (beat.rest || start < chord_->start || start >= chord_->end()) continue;
+            const bool is_push = beat.start % 480 != 0 && beat.duration < 480;
+            const u8 velocity = beat.start == 0 ? 84 : sketch_.is_strong(start) ? 80 : 76;
+            sound(is_push ? bass() : Grip(shape_), start, std::min(beat.duration, chord_->end() - start),
+                  velocity);
+        }
+    }
+
+    void samba() {
+        const u64 start = chord_->start, span = chord_->duration;
+        for (u64 beat = 0; beat < span / 480; beat += 2)
+            sound(beat == 2 ? other_bass() : bass(), start + 480 * beat, 960, 78);
+        if (top().front().string_num >= other_bass().front().string_num) return;
+        constexpr std::pair<u64, u64> hits[] = {{480, 240}, {720, 720}, {1440, 240}, {1680, 240}};
+        for (const auto& [at, length] : hits)
+            if (at + length <= span) sound(top(), start + at, length, 66);
+    }
+
+    const Sketch& sketch_;
+    Way way_;
+    Part& part_;
+    Strokes strums_;
+    Picking picking_;
+    Rhythm riff_, riff_end_;
+    const SketchChord* chord_{};
+    u64 bar_start_{};
+    ChordShape shape_;
+};
+
+} // namespace
+
+Part guitar_part(const Sketch& sketch, Dice& dice) {
+    Part part;
+    const Way way = dice.pick(ways(sketch));
+    const bool in_turns = way == Way::MelodyAndStrum;
+    if (way == Way::Melody || in_turns) add_melody(sketch, in_turns, part.notes, dice);
+    if (way == Way::Melody) return part;
+    Accompaniment accompaniment(sketch, way, part, dice);
+    for (const SketchChord& chord : sketch.chords)
+        if (!in_turns || chord.start / sketch.bar() % 4 >= 2) accompaniment.play(chord);
+    return part;
+}
+
+} // namespace zorv

@@ -1,0 +1,39 @@
+#pragma once
+// What a pianist's left hand does with a chord.
+
+#include "compose/sketch.hpp"
+
+namespace zorv {
+
+using Voicing = std::vector<u8>; // ascending
+
+/// With a `previous` voicing, the inversion that is nearest to it.
+Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* previous);
+
+enum class Texture : u8 {
+    HeldRoot,
+    RootAndFifth,
+    OpenFifth,
+    BrokenQuarters,
+    Block,
+    AlbertiBass,
+    OomPah,
+    BrokenEighths,
+    BoomChick,
+    Shuffle,
+    Dotted,
+    Walking,
+    ScaleWalk,
+    Stride,
+    RollingTenths,
+};
+
+struct Stroke {
+    u64 start{}, duration{}; // ticks from the start of the chord
+    Voicing pitches;
+};
+/// `scale` is what a scale walk goes through.
+std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const SketchChord& next,
+                              const Voicing& voicing, PitchClasses scale);
+
+} // namespace zorv

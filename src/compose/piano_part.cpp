@@ -1,0 +1,218 @@
+// Two hands: one has the tune, the other what it can do by now.
+
+#include "compose/left_hand.hpp"
+#include "compose/melody.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+using enum Skill;
+using enum WaveFocus;
+
+constexpr u8 middle = 57; // the hands share the keyboard here
+
+PitchPool right_hand_pool(const Sketch& sketch) {
+    const f64 demand = sketch.request.pitch_demand;
+    int base = 57, below = 0, above = 7;
+    if (sketch.request.focus != RhythmGroove && sketch.has(CScale)) {
+        base = 60;
+        below = demand < 1250 ? 1 : demand < 1550 ? 3 : 5;
+        above = demand < 1250 ? 12 : demand < 1550 ? 14 : 19;
+    }
+    const int anchor = base + (sketch.tonic() + 12 - base % 12) % 12;
+    int low = anchor - below, high = anchor + above;
+    for (const u8 pitch : sketch.request.focus_pitches) {
+        if (pitch < middle) continue;
+        if (pitch < low && low - pitch < 8) low = pitch;
+        if (pitch > high && pitch - high < 8) high = pitch;
+    }
+    return pitches_within(low, high, sketch.tune_scale());
+}
+
+PitchPool left_hand_pool(const Sketch& sketch) {
+    int low = 41 + (sketch.tonic() + 7) % 12, high = low + (sketch.has(CScale) ? 12 : 7);
+    for (const u8 pitch : sketch.request.focus_pitches) {
+        if (pitch >= middle) continue;
+        low = std::min<int>(low, pitch);
+        if (low < 37) low = 36;
+        high = std::max<int>(high, pitch);
+    }
+    return pitches_within(low, std::min(high, 59), sketch.tune_scale());
+}
+
+/// For each phrase whether the left hand has the tune.
+std::vector<bool> tune_hands(const Sketch& sketch, Dice& dice) {
+    std::vector<bool> left(sketch.phrases.size());
+    const auto take_turns = [&](f64 chance) {
+        const bool first = dice.chance(chance);
+        for (std::size_t i = 0; i < left.size(); ++i) left[i] = first != (i % 2 == 1);
+    };
+    const auto& focus = sketch.request.focus_pitches;
+    const auto low = std::ranges::count_if(focus, [](u8 pitch) { return pitch < middle; });
+    if (!sketch.has(LeftHand) || sketch.request.echo) return left;
+    if (!sketch.has(HandsTogether))
+        take_turns(0.3);
+    else if (low > 0 && low == std::ssize(focus))
+        left.assign(left.size(), true);
+    else if (low > 0 || (sketch.request.focus == BalancedFlow && dice.chance(0.2)))
+        take_turns(0.5);
+    return left;
+}
+
+/// Chord tones under the strong notes of the right hand's tune.
+struct Thickness {
+    f64 chance{};
+    int tones{}, reach{};
+};
+Thickness thickness_of(const Sketch& sketch) {
+    const f64 demand = sketch.request.pitch_demand;
+    if (!sketch.has(Triads) || sketch.request.echo) return {};
+    if (sketch.request.focus == TransitionsAndChords) return {1, demand >= 1180 ? 2 : 1, 9};
+    if (sketch.request.focus == RhythmGroove || demand < 1420) return {};
+    return {std::clamp((demand - 1380) / 600, 0.1, 0.7), 1, 8};
+}
+
+void thicken(const Sketch& sketch, const std::vector<bool>& left, std::span<const MelodyNote> tune,
+             std::vector<PartNote>& notes, Dice& dice) {
+    const Thickness thickness = thickness_of(sketch);
+    if (thickness.tones == 0) return;
+    for (const MelodyNote& note : tune) {
+        if (left[note.start / sketch.bar() / 4] || !note.strong || note.duration < 240) continue;
+        if (!dice.chance(thickness.chance)) continue;
+        const SketchChord& chord = sketch.chord_at(note.start);
+        const bool opens_bar = note.start % sketch.bar() == 0;
+        const auto velocity = static_cast<u8>((opens_bar ? 76 : 72) + sketch.phrase_swell(note.start));
+        int missing = thickness.tones;
+        for (int pitch = note.pitch - 3; missing > 0 && pitch >= std::max(note.pitch - thickness.reach, 55);
+             --pitch)
+            if (holds(chord.tones, pitch)) {
+                notes.push_back({note.start, note.duration, static_cast<u8>(pitch), velocity});
+                --missing;
+            }
+    }
+}
+
+std::vector<Texture> textures(const Sketch& sketch) {
+    using enum Texture;
+    const PieceRequest& request = sketch.request;
+    const bool careful = request.focus == SightReading || request.focus == WeakSpotRepair;
+    const f64 level = std::min(request.pitch_demand, request.rhythm_demand + 60) - (careful ? 120 : 0);
+    const bool triads = sketch.has(Triads),
+               alberti = sketch.has(Alberti) && sketch.has(Eighths) && level >= 1130;
+    using List = std::vector<Texture>;
+
+    const List simple = level >= 1040 ? List{RootAndFifth, OpenFifth, HeldRoot} : List{HeldRoot};
+    const List chords = triads && level >= 1090 ? List{Block, BrokenQuarters, RootAndFifth} : simple;
+    const List moving = {Block, BrokenQuarters, AlbertiBass};
+    const List pulse = alberti ? moving : level >= 1090 ? List{Block, BrokenQuarters, RootAndFifth} : simple;
+    const List before_triads = alberti ? moving : simple;
+
+    if (sketch.metre.numerator == 3)
+        return triads && level >= 1120 ? List{OomPah, BrokenQuarters} : List{HeldRoot, OpenFifth};
+    if (sketch.metre.numerator == 6 && triads) return {BrokenEighths};
+    List list;
+    switch (sketch.style) {
+    case PracticeStyle::Classical:
+        list = alberti ? List{AlbertiBass, AlbertiBass, Block, BrokenQuarters} : chords;
+        break;
+    case PracticeStyle::Pop:
+    case PracticeStyle::Rock:
+        list = !triads ? before_triads : level >= 1180 ? List{BoomChick, Block, BrokenQuarters} : pulse;
+        break;
+    case PracticeStyle::Blues:
+        return !triads ? before_triads : level >= 1400 ? List{Shuffle, Walking} : pulse;
+    case PracticeStyle::Bossa: return !triads ? before_triads : List{Dotted};
+    case PracticeStyle::Baroque:
+        if (sketch.has(TwoVoices)) return {ScaleWalk};
+        return alberti ? moving : chords;
+    default: list = alberti ? moving : chords;
+    }
+    if (level >= 1540 && sketch.metre.numerator == 4) {
+        if (sketch.has(Skill::Stride)) list.push_back(Texture::Stride);
+        if (sketch.has(LeftOctaves)) list.insert(list.end(), {RollingTenths, RollingTenths});
+    }
+    return list;
+}
+
+/// The right hand holds two tones while the left has the tune.
+void hold_above(const SketchChord& chord, std::vector<PartNote>& notes) {
+    int missing = 2;
+    for (u8 pitch = 60; pitch <= 69 && missing > 0; ++pitch)
+        if (holds(chord.tones, pitch)) {
+            notes.push_back({chord.start, chord.duration, pitch, 64});
+            --missing;
+        }
+}
+
+/// Below the right hand, for as long as the chord lasts.
+void play_below(std::vector<Stroke> strokes, const SketchChord& chord, std::vector<PartNote>& notes) {
+    int ceiling = 72, low = 127, high = 0;
+    for (const PartNote& note : notes)
+        if (note.hand == Hand::Right && note.start < chord.end() && note.start + note.duration > chord.start)
+            ceiling = std::min<int>(ceiling, note.pitch);
+    for (const Stroke& stroke : strokes) {
+        low = std::min<int>(low, stroke.pitches.front());
+        high = std::max<int>(high, stroke.pitches.back());
+    }
+    const int shift = high >= ceiling && low >= 43 ? 12 : 0;
+    for (const Stroke& stroke : strokes)
+        for (const u8 pitch : stroke.pitches)
+            if (pitch - shift < ceiling)
+                notes.push_back({chord.start + stroke.start, stroke.duration, static_cast<u8>(pitch - shift),
+                                 static_cast<u8>(stroke.start == 0 ? 70 : 62), Hand::Left});
+}
+
+void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std::vector<PartNote>& notes,
+                       Dice& dice) {
+    const f64 demand = sketch.request.pitch_demand;
+    if (!sketch.has(HandsTogether)) return;
+    if (demand < 1300 && !dice.chance(std::clamp((demand - 1000) / 300, 0.25, 1.0))) return;
+    const auto list = textures(sketch);
+    const Texture verse = dice.pick(list), contrast = dice.pick(list);
+
+    Voicing voicing;
+    for (std::size_t i = 0; i < sketch.chords.size(); ++i) {
+        const SketchChord& chord = sketch.chords[i];
+        const SketchChord& next = sketch.chords[std::min(i + 1, sketch.chords.size() - 1)];
+        voicing = voice_chord(chord, sketch.has(Sevenths) && demand >= 1500,
+                              sketch.has(Inversions) && i > 0 ? &voicing : nullptr);
+        if (left[chord.start / sketch.bar() / 4]) {
+            hold_above(chord, notes);
+            continue;
+        }
+        const bool last = sketch.is_last_bar(chord.start);
+        const Texture texture = last ? (sketch.has(Triads) ? Texture::Block : Texture::HeldRoot)
+                                : sketch.phrase_at(chord.start).section == 0 ? verse
+                                                                             : contrast;
+        auto strokes = accompany(texture, chord, next, voicing, sketch.key_scale());
+        if (last) {
+            strokes.resize(1);
+            strokes.front().duration = chord.duration;
+        }
+        play_below(std::move(strokes), chord, notes);
+    }
+}
+
+} // namespace
+
+Part piano_part(const Sketch& sketch, Dice& dice) {
+    const std::vector<bool> left = tune_hands(sketch, dice);
+    const PitchPool right_pool = right_hand_pool(sketch), left_pool = left_hand_pool(sketch);
+    std::vector<PitchPool> pools;
+    for (const bool is_left : left) pools.push_back(is_left ? left_pool : right_pool);
+    const auto tune = compose_melody(sketch, pools, dice);
+
+    Part part;
+    for (const MelodyNote& note : tune)
+        part.notes.push_back({note.start, note.duration, note.pitch, sketch.melody_velocity(note.start),
+                              left[note.start / sketch.bar() / 4] ? Hand::Left : Hand::Right});
+    thicken(sketch, left, tune, part.notes, dice);
+    add_accompaniment(sketch, left, part.notes, dice);
+    return part;
+}
+
+} // namespace zorv

@@ -1,0 +1,123 @@
+#include "compose/piece.hpp"
+
+#include "compose/draft.hpp"
+#include "compose/judge.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+constexpr f64 out_of_question = 1e6;
+
+u64 candidate_seed(u64 seed, u32 candidate) {
+    return ((candidate * 0x9e3779b97f4a7c15 + seed) * 0xd1342543de82ef95) ^ (seed >> 29);
+}
+
+/// What it costs to hear a piece again: the more the later it was heard.
+class Memory {
+public:
+    explicit Memory(std::span<const u64> heard) : length_(static_cast<f64>(heard.size())) {
+        places_.reserve(heard.size());
+        for (std::size_t i = heard.size(); i-- > 0;) places_.push_back({heard[i], static_cast<f64>(i)});
+        std::ranges::stable_sort(places_, {}, &Place::fingerprint); // the latest comes first
+    }
+
+    f64 cost(std::span<const u64> fingerprints) const {
+        f64 cost = 0;
+        for (const u64 fingerprint : fingerprints) {
+            const auto found = std::ranges::lower_bound(places_, fingerprint, {}, &Place::fingerprint);
+            if (found != places_.end() && found->fingerprint == fingerprint)
+                cost += out_of_question * (1 + found->place / length_);
+        }
+        return cost;
+    }
+
+private:
+    struct Place {
+        u64 fingerprint{};
+        f64 place{};
+    };
+    std::vector<Place> places_;
+    f64 length_;
+};
+
+f64 penalty_of(const Draft& draft, const PlayedPart& part) {
+    const PieceRequest& request = draft.sketch.request;
+    const Verdict verdict = judge_piece(part, draft.sketch);
+    const PieceDifficulty difficulty = piece_difficulty(part);
+    const auto above = [](f64 value, f64 limit) { return std::max(value - limit, 0.0); };
+    f64 penalty = out_of_question * static_cast<f64>(verdict.faults());
+    penalty += std::abs(difficulty.pitch - request.pitch_demand) / 60;
+    penalty += std::abs(difficulty.rhythm - request.rhythm_demand) / 60;
+    for (const u8 pitch : request.focus_pitches)
+        if (std::ranges::count(draft.score.notes, pitch, &NoteEvent::pitch_midi) < 2) penalty += 3;
+    penalty += 1.5 * draft.unshaped_chords;
+    penalty += 0.5 * above(static_cast<f64>(verdict.longest_repeat), 4);
+    penalty += 0.4 * static_cast<f64>(verdict.unrecovered_leaps);
+    penalty += 4 * above(0.85, verdict.chord_tone_share) + 2 * above(0.4, verdict.echo_share) +
+               1.5 * above(0.9, verdict.cadence_share);
+    if (!verdict.tonic_ending) penalty += 2;
+    if (verdict.lead_range < 5) penalty += 1;
+    // The coach tells the learner to listen for the opening.
+    const bool must_return =
+        request.focus == WaveFocus::BalancedFlow && !request.echo && draft.sketch.phrases.size() > 1;
+    if (must_return && !verdict.opening_returns) penalty += 2;
+    return penalty;
+}
+
+ComposedPiece finish(Draft draft, u32 candidate) {
+    ComposedPiece piece = finish_piece(std::move(draft));
+    piece.fingerprints = motif_fingerprints(piece.score);
+    piece.candidate = candidate;
+    return piece;
+}
+
+} // namespace
+
+std::string_view label(PracticeStyle style) {
+    constexpr std::string_view labels[] = {"Folk", "Classical", "Waltz",      "Pop",
+                                           "Rock", "Blues",     "Bossa Nova", "Baroque"};
+    return labels[static_cast<std::size_t>(style)];
+}
+
+std::string_view pitch_name(u8 pitch_class, Key key) {
+    constexpr std::string_view sharps[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
+    constexpr std::string_view flats[] = {"C", "Db", "D", "Eb", "E", "F", "Gb", "G", "Ab", "A", "Bb", "B"};
+    return (key.fifths < 0 ? flats : sharps)[pitch_class % 12];
+}
+
+std::string key_label(Key key) {
+    return fmt::format("{} {}", pitch_name(tonic_of(key), key), key.minor ? "minor" : "major");
+}
+
+std::string style_in_key(const ComposedPiece& piece) {
+    return fmt::format("{} in {}", label(piece.style), key_label(piece.key));
+}
+
+ComposedPiece compose_piece(const PieceRequest& request, std::span<const u64> heard) {
+    const Setting setting = choose_setting(request);
+    const Memory memory(heard);
+    std::optional<Draft> best;
+    u32 chosen = 0;
+    f64 least = 0;
+    for (u32 i = 0; i < 96 && (i < 12 || least >= out_of_question); ++i) {
+        Draft draft = draft_piece(request, setting, candidate_seed(request.seed, i));
+        const PlayedPart part(draft.score);
+        const f64 penalty = penalty_of(draft, part) + memory.cost(motif_fingerprints(part));
+        if (best && penalty >= least) continue;
+        best.emplace(std::move(draft));
+        chosen = i;
+        least = penalty;
+    }
+    return finish(std::move(*best), chosen);
+}
+
+ComposedPiece compose_candidate(const PieceRequest& request, u32 candidate) {
+    const u64 seed = candidate_seed(request.seed, candidate);
+    return finish(draft_piece(request, choose_setting(request), seed), candidate);
+}
+
+} // namespace zorv

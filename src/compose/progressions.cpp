@@ -1,0 +1,177 @@
+#include "compose/progressions.hpp"
+
+#include "base/text.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+/// By the phrase's role: opening, middle, closing.
+using ByRole = std::array<std::array<std::string_view, 5>, 3>;
+struct StyleChords {
+    ByRole major, minor;
+};
+
+constexpr ByRole blues = {{{"I7 IV7 I7 I7"}, {"IV7 IV7 I7 I7"}, {"V7 IV7 I7 I7"}}};
+
+// clang-format off
+constexpr std::array<StyleChords, 8> progressions = {{
+    { // folk
+        {{{"I IV I V", "I I IV V", "I V I V", "I vi IV V", "I IV V V"},
+          {"IV I IV V", "vi IV I V", "IV I ii V", "vi ii IV V"},
+          {"I IV V I", "I I V I", "IV I V I", "vi IV V I", "I ii V I"}}},
+        {{{"i iv i V", "i VII i V", "i VI VII V", "i i iv V"},
+          {"VI VII i V", "III VII iv V", "iv i iv V"},
+          {"i iv V i", "VI iv V i", "i VII V i", "iv i V i"}}},
+    },
+    { // classical
+        {{{"I I V V", "I V I V", "I ii V V", "I IV I V"},
+          {"IV I V I", "ii V I V", "vi ii V V"},
+          {"I IV I/V I", "V I ii/V I", "I vi ii/V I", "IV I V I"}}},
+        {{{"i i V V", "i V i V", "i iv i V", "i iio V V"},
+          {"III VII i V", "iv i iio V", "VI iv V V"},
+          {"i iv i/V i", "V i iio/V i", "i VI iv/V i", "iv i V i"}}},
+    },
+    { // waltz
+        {{{"I I V V", "I vi ii V", "I I ii V", "I IV I V"},
+          {"IV I ii V", "vi iii IV V", "IV IV I V"},
+          {"V V I I", "ii V I I", "IV I V I", "I ii V I"}}},
+        {{{"i i V V", "i iv i V", "i VI iv V"},
+          {"iv i VII V", "III VII VI V", "VI iv i V"},
+          {"V V i i", "iv V i i", "iv i V i"}}},
+    },
+    { // pop
+        {{{"I V vi IV", "I vi IV V", "vi IV I V", "I IV vi V", "I iii IV V"},
+          {"IV V iii vi", "vi V IV V", "IV I V vi", "ii vi IV V"},
+          {"I vi IV/V I", "vi IV V I", "IV V I I", "I V IV I"}}},
+        {{{"i VI III VII", "i VII VI VII", "i iv VI V"},
+          {"VI VII i III", "iv VI III VII", "VI III iv V"},
+          {"i VI VII i", "VI VII i i", "iv VI V i"}}},
+    },
+    { // rock
+        {{{"I bVII IV I", "I I bVII IV", "I IV bVII V", "I I IV V"},
+          {"IV IV I I", "IV bVII I V", "vi IV bVII V"},
+          {"I bVII IV I", "IV V I I", "bVII IV V I"}}},
+        {{{"i i VI VII", "i VII VI VII", "i III VII iv", "i i iv VII"},
+          {"iv iv i VII", "VI VI VII VII", "III VII iv VII"},
+          {"i VI VII i", "i VII iv i", "VI VII i i"}}},
+    },
+    {blues, blues},
+    { // bossa
+        {{{"Imaj7 Imaj7 ii7 V7", "Imaj7 vi7 ii7 V7", "Imaj7 II7 ii7 V7"},
+          {"IVmaj7 iv7 iii7 V7", "ii7 V7 iii7 vi7", "vi7 II7 ii7 V7"},
+          {"ii7 V7 Imaj7 Imaj7", "ii7 V7 vi7 Imaj7", "iii7 vi7 ii7/V7 Imaj7"}}},
+        {{{"i7 i7 iih7 V7", "i7 iv7 iih7 V7"},
+          {"iv7 VII7 IIImaj7 V7", "VImaj7 iv7 iih7 V7"},
+          {"iih7 V7 i7 i7", "iv7 V7 i7 i7"}}},
+    },
+    { // baroque
+        {{{"I IV viio iii", "I V vi V", "I vi ii V", "I/V vi/iii IV V"},
+          {"vi ii V I", "vi iii IV V", "ii V iii vi"},
+          {"vi ii V I", "I IV ii/V I", "IV/I ii/V I I", "I ii/V vi/V I"}}},
+        {{{"i iv VII III", "i V i V", "i VII VI V", "i iv i V"},
+          {"VI iio V i", "III VII i V", "iv VII III V"},
+          {"VI iio V i", "iv i iio/V i", "i iv V i"}}},
+    },
+}};
+// clang-format on
+
+void each_chord(std::string_view progression, auto use) {
+    for (std::size_t i = 0; i < progression.size();) {
+        const std::size_t end = std::min(progression.find_first_of(" /", i), progression.size());
+        use(progression.substr(i, end - i));
+        i = end + 1;
+    }
+}
+
+/// How often the notes to work in are at home in these chords.
+std::size_t welcomes(std::string_view progression, Key key, std::span<const u8> focus_pitches) {
+    std::size_t count = 0;
+    if (focus_pitches.empty()) return count;
+    each_chord(progression, [&](std::string_view text) {
+        const RomanChord chord = read_roman_chord(text, key.minor);
+        const auto root = static_cast<u8>((tonic_of(key) + chord.above_tonic) % 12);
+        const PitchClasses tones = pitch_classes(root, chord_tone_set(chord.quality));
+        for (const u8 pitch : focus_pitches) count += holds(tones, pitch);
+    });
+    return count;
+}
+
+/// The usual blues of twelve bars, or the short one of eight.
+std::vector<std::string_view> blues_bars(std::size_t count, bool quick_change, bool strong_end) {
+    if (count >= 12)
+        return {"I7",
+                quick_change ? "IV7" : "I7",
+                "I7",
+                "I7",
+                "IV7",
+                "IV7",
+                "I7",
+                "I7",
+                "V7",
+                strong_end ? "V7" : "IV7",
+                quick_change ? "I7/IV7" : "I7",
+                "I7"};
+    std::vector<std::string_view> bars = {"I7", strong_end ? "V7" : "I7", "IV7", "IV7", "I7", "V7", "I7/IV7",
+                                          "I7"};
+    // A still shorter one is its second half, which comes home.
+    bars.erase(bars.begin(), bars.end() - static_cast<std::ptrdiff_t>(std::min(count, bars.size())));
+    return bars;
+}
+
+} // namespace
+
+RomanChord read_roman_chord(std::string_view text, bool minor) {
+    constexpr std::string_view numerals[] = {"I", "II", "III", "IV", "V", "VI", "VII"};
+    constexpr u8 major_steps[] = {0, 2, 4, 5, 7, 9, 11}, minor_steps[] = {0, 2, 3, 5, 7, 8, 10};
+    const bool flat = text.starts_with('b');
+    if (flat) text.remove_prefix(1);
+    const std::size_t length = std::min(text.find_first_not_of("IViv"), text.size());
+    const std::string_view numeral = text.substr(0, length), suffix = text.substr(length);
+    const bool is_major = numeral.starts_with('I') || numeral.starts_with('V');
+    const auto same = [&](std::string_view known) {
+        return std::ranges::equal(known, numeral, [](char a, char b) { return a == (b & ~0x20); });
+    };
+    const auto degree = (std::ranges::find_if(numerals, same) - numerals) % 7;
+
+    RomanChord chord;
+    if (!minor || flat)
+        chord.above_tonic = static_cast<u8>(major_steps[degree] - flat);
+    else
+        chord.above_tonic = degree == 6 && !is_major ? 11 : minor_steps[degree]; // vii is the leading tone
+    if (suffix == "o")
+        chord.quality = ChordQuality::Diminished;
+    else if (suffix == "7")
+        chord.quality = is_major ? ChordQuality::Dominant7 : ChordQuality::Minor7;
+    else if (suffix == "h7")
+        chord.quality = ChordQuality::HalfDiminished7;
+    else if (suffix == "maj7")
+        chord.quality = ChordQuality::Major7;
+    else
+        chord.quality = is_major ? ChordQuality::Major : ChordQuality::Minor;
+    return chord;
+}
+
+std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, PracticeStyle style, Key key,
+                                          const PieceRequest& request, Dice& dice) {
+    if (style == PracticeStyle::Blues && phrases.size() < 4) {
+        const bool quick_change = dice.chance(0.5), strong_end = dice.chance(0.4);
+        return blues_bars(4 * phrases.size(), quick_change, strong_end);
+    }
+    const StyleChords& chords = progressions[static_cast<std::size_t>(style)];
+    std::vector<std::string_view> bars;
+    bars.reserve(4 * phrases.size());
+    for (const PhrasePlan& phrase : phrases) {
+        const auto& known = (key.minor ? chords.minor : chords.major)[static_cast<std::size_t>(phrase.role)];
+        const std::span usable(known.begin(), std::ranges::find(known, ""));
+        const std::string_view first = dice.pick(usable), second = dice.pick(usable);
+        const bool better =
+            welcomes(second, key, request.focus_pitches) > welcomes(first, key, request.focus_pitches);
+        for (const std::string_view bar : words(better ? second : first)) bars.push_back(bar);
+    }
+    return bars;
+}
+
+} // namespace zorv

@@ -1,0 +1,81 @@
+// Which style comes next, and in which metre.
+
+#include "compose/draft.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+using enum PracticeStyle;
+
+constexpr PracticeStyle all_styles[] = {Folk, Classical, Waltz, Pop, Rock, Blues, Bossa, Baroque};
+
+/// Styles that groove come more often to whom wants to groove; what was just played comes seldom.
+f64 weight_of(PracticeStyle style, const PieceRequest& request) {
+    constexpr f64 grooves[] = {1, 0.2, 1, 1, 2, 2, 2, 0.2};
+    const f64 base = request.focus == WaveFocus::RhythmGroove ? grooves[static_cast<std::size_t>(style)] : 1;
+    const auto& recent = request.recent_styles;
+    const auto newest = std::find(recent.rbegin(), recent.rend(), style);
+    if (newest == recent.rend()) return base;
+    const auto ago = newest - recent.rbegin();
+    return base * (ago == 0 ? 0.05 : ago == 1 ? 0.3 : 0.8);
+}
+
+PracticeStyle choose_style(const PieceRequest& request, Dice& dice) {
+    if (request.style) return *request.style;
+    std::vector<PracticeStyle> known;
+    std::vector<f64> weights;
+    for (const PracticeStyle style : all_styles)
+        if (suits(style, request.instrument, request.skills)) {
+            known.push_back(style);
+            weights.push_back(weight_of(style, request));
+        }
+    return known[dice.weighted(weights)];
+}
+
+} // namespace
+
+bool suits(PracticeStyle style, InstrumentKind instrument, SkillSet skills) {
+    const bool piano = instrument == InstrumentKind::Piano, bass = instrument == InstrumentKind::Bass;
+    const auto has = [&](Skill skill) { return skills.has(skill); };
+    switch (style) {
+    case Folk: return true;
+    case Classical: return (piano && has(Skill::Skips)) || has(Skill::Arpeggio);
+    case Waltz: return has(Skill::ThreeFour);
+    case Pop: return has(Skill::Eighths);
+    case Rock:
+        return has(Skill::Eighths) && has(Skill::MinorKeys) &&
+               (bass || (piano && has(Skill::Syncopation)) || has(Skill::PowerChords));
+    case Blues: return has(Skill::BluesScale) && has(Skill::Swing);
+    case Bossa: return has(Skill::Bossa) && has(Skill::Syncopation) && has(Skill::Sevenths);
+    case Baroque:
+        return !bass && has(Skill::Eighths) && has(Skill::MoreKeys) && (!piano || has(Skill::TwoVoices));
+    }
+    return false;
+}
+
+Setting choose_setting(const PieceRequest& request) {
+    Dice dice(request.seed ^ 0x574156455354594c); // "WAVESTYL"
+    const auto maybe = [&](Skill skill, f64 chance) {
+        return request.skills.has(skill) && dice.chance(chance);
+    };
+    const PracticeStyle style = choose_style(request, dice);
+    switch (style) {
+    case Folk:
+    case Classical:
+        if (maybe(Skill::SixEight, style == Folk ? 0.6 : 0.25)) return {style, {6, 8}, Feel::Compound};
+        if (style == Folk) break;
+        [[fallthrough]];
+    case Baroque:
+        if (maybe(Skill::ThreeFour, 0.3)) return {style, {3, 4}};
+        break;
+    case Waltz: return {style, {3, 4}};
+    case Blues: return {style, {4, 4}, Feel::Swing};
+    default: break;
+    }
+    return {style, {4, 4}};
+}
+
+} // namespace zorv

@@ -1,0 +1,210 @@
+#include "compose/wave.hpp"
+
+#include "base/dice.hpp"
+#include "base/text.hpp"
+#include "core/note_names.hpp"
+#include "curriculum/skills.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+using enum WaveFocus;
+
+/// Without a stored state the interface's list of accuracies tells what it can.
+LearnerState learner_of(const WaveRequest& request, f64 rating) {
+    if (request.learner) return *request.learner;
+    LearnerState learner;
+    for (const f64 reported : request.recent_accuracies) {
+        if (!std::isfinite(reported)) continue;
+        const f64 accuracy = std::clamp(reported, 0.0, 100.0);
+        learner.record(rating, {rating + learner.pitch_offset, rating + learner.rhythm_offset},
+                       {accuracy, accuracy, accuracy});
+    }
+    return learner;
+}
+
+/// The later a wave, the more it counts.
+std::optional<f64> rolling_accuracy(const std::vector<f64>& recent) {
+    if (recent.empty()) return {};
+    f64 sum = 0, weights = 0;
+    for (std::size_t i = 0; i < recent.size(); ++i) {
+        const f64 weight = static_cast<f64>(i + 1);
+        sum += weight * recent[i];
+        weights += weight;
+    }
+    return sum / weights;
+}
+
+struct Aim {
+    f64 pitch{}, rhythm{}, skill{};
+    bool recovers{};
+    std::optional<StretchKind> stretch{};
+};
+
+bool is_time_to_stretch(u32 number, const LearnerState& learner) {
+    const auto& recent = learner.recent;
+    const bool is_on_a_run = recent.size() >= 2 && recent.back() >= 92 && recent[recent.size() - 2] >= 92 &&
+                             !learner.last_was_stretch;
+    if (number % 4 == 0) return recent.empty() || recent.back() >= 78 || is_on_a_run;
+    return number >= 2 && is_on_a_run;
+}
+
+Aim aim_of(u32 number, f64 rating, const LearnerState& learner) {
+    Aim aim{rating + learner.pitch_offset, rating + learner.rhythm_offset};
+    const f64 mean = (aim.pitch + aim.rhythm) / 2;
+    aim.skill = std::min(mean, rating + 5.0 * learner.pitch_evidence);
+    const auto accuracy = rolling_accuracy(learner.recent);
+    aim.recovers = accuracy && (learner.recent.back() < 70 || *accuracy < 76);
+    if (aim.recovers) {
+        for (f64* target : {&aim.pitch, &aim.rhythm, &aim.skill}) *target -= 60;
+    } else if (is_time_to_stretch(number, learner)) {
+        const f64 amount = std::clamp(0.35 * (mean - 900) + 60, 60.0, 130.0);
+        aim.stretch = number & 4 ? StretchKind::Reading : StretchKind::Rhythm;
+        aim.pitch += aim.stretch == StretchKind::Reading ? amount : 20;
+        aim.rhythm += aim.stretch == StretchKind::Rhythm ? amount : 20;
+    }
+    return aim;
+}
+
+bool can_play(u8 pitch, const WaveRequest& request, const GuitarTuning& tuning, SkillSet skills) {
+    if (request.instrument == InstrumentKind::Piano)
+        return pitch > (skills.has(Skill::LeftHand) ? 35 : 54) &&
+               pitch <= (skills.has(Skill::CScale) ? 88 : 74);
+    const bool is_bass = request.instrument == InstrumentKind::Bass;
+    const int reach = !skills.has(Skill::Fretted)    ? 0
+                      : skills.has(Skill::HighNeck)  ? (is_bass ? 14 : 15)
+                      : skills.has(Skill::Positions) ? 9
+                                                     : 4;
+    const auto& open = tuning.open_midi;
+    for (std::size_t i = 0; i < open.size(); ++i) {
+        const bool is_highest = i + 1 == open.size(), is_high = i + 3 >= open.size();
+        if (!is_bass && !is_high && reach > 0 && !skills.has(Skill::LowStrings)) continue;
+        const int frets = is_bass && !is_highest ? std::min(reach, 4) : reach;
+        if (pitch >= open[i] && pitch <= open[i] + frets) return true;
+    }
+    return false;
+}
+
+std::vector<u8> targeted_pitches(const WaveRequest& request, const LearnerState& learner,
+                                 const GuitarTuning& tuning, SkillSet skills) {
+    constexpr std::size_t limits[] = {2, 2, 0, 1, 4}; // by focus
+    std::vector<u8> candidates = request.weak_pitches, targets;
+    for (const WeakPitch& weak : learner.weak_pitches) candidates.push_back(weak.midi);
+    for (const u8 pitch : candidates) {
+        if (targets.size() >= limits[static_cast<std::size_t>(request.focus)]) break;
+        if (std::ranges::find(targets, pitch) != targets.end()) continue;
+        if (!targets.empty() && std::abs(pitch - targets.front()) > 19) continue;
+        if (can_play(pitch, request, tuning, skills)) targets.push_back(pitch);
+    }
+    return targets;
+}
+
+std::string_view focus_tip(WaveFocus focus) {
+    switch (focus) {
+    case SightReading: return "Mostly new material: keep your eyes ahead of your hands.";
+    case RhythmGroove: return "Few notes, busy rhythm. Lock in with the beat.";
+    case TransitionsAndChords: return "Prepare the next chord before you leave this one.";
+    case WeakSpotRepair: return "No clear weak notes yet, so play this one carefully.";
+    default: return "Listen for the opening idea when it comes back.";
+    }
+}
+
+std::string coach_callout(const Wave& wave, const LearnerState& learner) {
+    const std::string style = style_in_key(wave.piece);
+    const auto& [info, piece] = wave;
+    if (info.is_recovery_wave)
+        return fmt::format("Recovery wave: {}, a step easier. Settle in and play it cleanly.", style);
+    if (info.stretch == StretchKind::Reading)
+        return fmt::format("Stretch wave: {}. Harder notes over a rhythm you can handle.", style);
+    if (info.stretch == StretchKind::Rhythm)
+        return fmt::format("Stretch wave: {}. Busier rhythm over notes you can handle.", style);
+    if (!info.targeted_pitches.empty()) {
+        std::vector<std::string> names;
+        for (const u8 pitch : info.targeted_pitches) names.push_back(midi_note_name(pitch));
+        return fmt::format("{}. Listen for {}: you will meet them several times.", style,
+                           fmt::join(names, ", "));
+    }
+    const f64 ahead = learner.pitch_offset - learner.rhythm_offset;
+    if (ahead > 80)
+        return fmt::format("{}. Your reading is ahead of your timing, so the rhythm stays simpler.", style);
+    if (ahead < -80)
+        return fmt::format("{}. Your timing is ahead of your reading, so the notes stay simpler.", style);
+    return fmt::format("{}. {}", style, focus_tip(info.focus));
+}
+
+} // namespace
+
+WaveFocus parse_focus(std::string_view text) {
+    constexpr std::pair<WaveFocus, std::string_view> names[] = {
+        {SightReading, "sightreading sight_reading sight-reading"},
+        {RhythmGroove, "rhythm groove rhythm_groove rhythm-groove"},
+        {TransitionsAndChords, "chords transitions transitions_and_chords"},
+        {WeakSpotRepair, "repair weak_spots weak_spot_repair weak-spot-repair"},
+    };
+    const std::string name = lower_ascii(trim(text));
+    for (const auto& [focus, known] : names)
+        if (std::ranges::count(words(known), name) > 0) return focus;
+    return BalancedFlow;
+}
+
+Wave plan_wave(const WaveRequest& request) {
+    const u32 number = std::max(request.number, 1U);
+    const f64 rating = clamp_finite(request.rating, 850.0, 2000.0, 1000.0);
+    const LearnerState learner = learner_of(request, rating);
+    const Aim aim = aim_of(number, rating, learner);
+    PieceRequest wanted{
+        .instrument = request.instrument,
+        .tuning = tuning_for_open_strings(request.instrument, request.tuning),
+        .skills = request.learned_skills ? skill_set(request.instrument, *request.learned_skills)
+                                         : skills_by_rating(request.instrument, aim.skill),
+        .pitch_demand = std::clamp(aim.pitch, 850.0, 2100.0),
+        .rhythm_demand = std::clamp(aim.rhythm, 850.0, 2100.0),
+        .focus = request.focus,
+        .recent_styles = learner.styles,
+        .seed = mix_seeds({request.seed, number, static_cast<u64>(request.focus)}),
+    };
+    wanted.focus_pitches = targeted_pitches(request, learner, wanted.tuning, wanted.skills);
+
+    std::vector<u64> heard; // elsewhere counts as long ago
+    for (const u64 print : request.also_heard)
+        if (std::ranges::find(learner.fingerprints, print) == learner.fingerprints.end())
+            heard.push_back(print);
+    heard.insert(heard.end(), learner.fingerprints.begin(), learner.fingerprints.end());
+
+    Wave wave{.piece = compose_piece(wanted, heard)};
+    const PieceDifficulty difficulty = piece_difficulty(wave.piece.score);
+    const f64 raised = aim.stretch == StretchKind::Reading ? difficulty.pitch : difficulty.rhythm;
+    const bool stretches = aim.stretch && raised > rating; // a piece may come out easier than planned
+    wave.info = {
+        .wave_index = number,
+        .focus = request.focus,
+        .base_skill_mu = rating,
+        .effective_mu = (wanted.pitch_demand + wanted.rhythm_demand) / 2,
+        .rolling_accuracy_pct = rolling_accuracy(learner.recent),
+        .is_recovery_wave = aim.recovers,
+        .is_stretch_challenge = stretches,
+        .xp_multiplier = stretches ? 1.5 : 1,
+        .recommended_pass_pct = stretches || aim.recovers ? 68.0 : 75.0,
+        .zone_label = aim.recovers ? "Confidence Recovery"
+                      : stretches  ? "Stretch Challenge"
+                                   : "85% Flow Zone",
+        .targeted_pitches = wave.piece.focus_hits,
+        .pitch_mu = wanted.pitch_demand,
+        .rhythm_mu = wanted.rhythm_demand,
+        .pitch_demand = difficulty.pitch,
+        .rhythm_demand = difficulty.rhythm,
+        .stretch = stretches ? aim.stretch : std::nullopt,
+        .style = wave.piece.style,
+        .key_label = key_label(wave.piece.key),
+    };
+    wave.info.coach_callout = coach_callout(wave, learner);
+    wave.piece.score.title =
+        fmt::format("Wave {} • {} ({})", number, style_in_key(wave.piece), label(request.instrument));
+    return wave;
+}
+
+} // namespace zorv

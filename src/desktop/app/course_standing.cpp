@@ -1,0 +1,66 @@
+#include "desktop/app/course_standing.hpp"
+
+#include "curriculum/skills.hpp"
+#include "curriculum/trail.hpp"
+#include "desktop/api/curriculum.hpp"
+#include "desktop/app/attempt_history.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+struct Mode {
+    json::Value practice_mode;
+};
+JSON_RECORD(Mode, KEY(practice_mode, Dflt))
+
+/// How far the last runs lift or lower a rating that the course alone would give.
+f64 recent_form(AppState& state, std::string_view account_id, InstrumentKind instrument) {
+    const auto attempts = state.store.list_attempts(account_id, {}, 20);
+    if (!attempts) return 0;
+    f64 sum = 0;
+    int count = 0;
+    for (const PerformanceAttempt& attempt : *attempts) {
+        if (attempt.instrument != id(instrument) || attempt.notes_total <= 0) continue;
+        if (is_demo(read_breakdown<Mode>(attempt).practice_mode)) continue;
+        sum += attempt.accuracy;
+        if (++count == 10) break;
+    }
+    return count == 0 ? 0 : 3 * std::clamp(sum / count - 80, -15.0, 15.0);
+}
+
+} // namespace
+
+CoursePlace course_place(const CourseManifest& course, std::size_t unit) {
+    const u32 number = static_cast<u32>(unit) + 1;
+    if (unit >= course.units.size()) return {number, course.title, 1, course.title};
+    const UnitDef& def = course.units[unit];
+    return {std::max(number, def.order), def.title, std::max(def.phase_order, 1U),
+            def.phase_title.empty() ? course.title : def.phase_title};
+}
+
+Result<CourseStanding, ApiError> course_standing(AppState& state, std::string_view account_id,
+                                                 InstrumentKind instrument) {
+    const auto settings = TRY(state.store.get_settings(account_id));
+    const CourseManifest& course = state.courses[instrument];
+    const auto completed = completed_lessons(TRY(state.store.list_lesson_progress(account_id)));
+    const TrailPosition position = trail_position(course, completed, settings.experience_level);
+    const f64 form = recent_form(state, account_id, instrument);
+    CourseStanding standing{
+        .place = course_place(course, position.unit),
+        .total_lessons = state.courses.lesson_count(instrument),
+        .skill_mu = std::round(std::clamp(position.rating + form, 850.0, 1900.0)),
+        .recent_form = form,
+    };
+    standing.learned_skills =
+        learned_skills(course, standing.place.unit_number, completed, settings.experience_level);
+    for (const UnitDef& unit : course.units)
+        for (const LessonDef& lesson : unit.lessons)
+            standing.completed_lessons += completed.contains(lesson.id);
+    return standing;
+}
+
+} // namespace zorv

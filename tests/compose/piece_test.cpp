@@ -1,0 +1,138 @@
+#include "compose/duel_piece.hpp"
+#include "compose/judge.hpp"
+#include "curriculum/skills.hpp"
+
+#include <deque>
+#include <gmock/gmock.h>
+
+namespace zorv {
+namespace {
+
+using enum Skill;
+
+PieceRequest request_for(InstrumentKind instrument, f64 rating, u64 seed) {
+    return {.instrument = instrument,
+            .tuning = default_tuning(instrument),
+            .skills = skills_by_rating(instrument, rating),
+            .pitch_demand = rating,
+            .rhythm_demand = rating,
+            .seed = seed};
+}
+
+/// What a learner would object to, told without the composer's own rules.
+std::string objection(const ComposedPiece& piece, const PieceRequest& request) {
+    const auto has = [&](Skill skill) { return request.skills.has(skill); };
+    const BackingSpec& plan = piece.backing;
+    const bool in_quarters = plan.swing_ratio == 0.5f && plan.denominator == 4 && !has(Eighths);
+    if (plan.numerator == 3 && !has(ThreeFour)) return "a waltz";
+    if (plan.denominator == 8 && !has(SixEight)) return "6/8";
+    if (piece.key.minor && !has(MinorKeys)) return "a minor key";
+    const PlayedPart part(piece.score);
+    u64 busy_until[2] = {};
+    const NoteEvent* last = nullptr;
+    for (const NoteEvent* note : part.notes) {
+        const bool left = note->hand == Hand::Left;
+        if (in_quarters && note->start_tick % 480 != 0) return "a note between the beats";
+        if (request.instrument == InstrumentKind::Piano) {
+            if (!has(WhiteKeys) && !(0b010101001010 >> note->pitch_midi % 12 & 1)) return "a white key";
+            if (busy_until[!left] > note->start_tick && !has(HandsTogether)) return "both hands at once";
+            busy_until[left] = std::max(busy_until[left], end_tick(*note));
+            continue;
+        }
+        if (!note->string_num || !note->fret) return "a note without a place";
+        if (open_midi_for_string(piece.score.tuning, *note->string_num).value_or(0) + *note->fret !=
+            note->pitch_midi)
+            return "a place that sounds otherwise";
+        if (*note->fret > 0 && !has(Fretted)) return "a fret";
+        if (last && last->start_tick == note->start_tick && last->string_num == note->string_num)
+            return "two notes on one string";
+        last = note;
+    }
+    const u64 end = piece.score.measures.back().start_tick + part.bar_ticks;
+    if (part.notes.back()->start_tick + part.bar_ticks < end) return "an empty last bar";
+    const auto final_chord =
+        std::ranges::find(part.notes, part.notes.back()->start_tick, &NoteEvent::start_tick);
+    const int tonic =
+        piece.backing.chords.empty() ? 0 : (piece.key.fifths * 7 + 84 + 9 * piece.key.minor) % 12;
+    if ((*final_chord)->pitch_midi % 12 != tonic && part.notes.back()->pitch_midi % 12 != tonic)
+        return "an end away from home";
+    return "";
+}
+
+TEST(ComposedPiece, KeepsToWhatWasTaughtAndEndsAtHome) {
+    for (const InstrumentKind instrument : all_instruments)
+        for (f64 rating = 850; rating <= 2100; rating += 125)
+            for (u64 seed = 1; seed <= 10; ++seed) {
+                PieceRequest request = request_for(instrument, rating, seed);
+                request.focus = static_cast<WaveFocus>(seed % 5);
+                const ComposedPiece piece = compose_piece(request);
+                EXPECT_EQ(objection(piece, request), "")
+                    << label(instrument) << ' ' << rating << ", seed " << seed << ", " << style_in_key(piece);
+            }
+}
+
+TEST(ComposedPiece, AimsAtTheDemandAndAtTheNotesToWorkIn) {
+    for (const InstrumentKind instrument : all_instruments) {
+        f64 easy = 0, hard = 0;
+        int met = 0;
+        for (u64 seed = 1; seed <= 20; ++seed) {
+            easy += piece_difficulty(compose_piece(request_for(instrument, 1100, seed)).score).pitch;
+            PieceRequest request = request_for(instrument, 1500, seed);
+            request.focus_pitches = {
+                static_cast<u8>(instrument == InstrumentKind::Bass ? 45 : 66)}; // no key of C
+            const ComposedPiece piece = compose_piece(request);
+            hard += piece_difficulty(piece.score).pitch;
+            met += piece.focus_hits == request.focus_pitches;
+        }
+        EXPECT_GT(hard / 20, easy / 20 + 200) << label(instrument);
+        EXPECT_GE(met, 18) << label(instrument);
+    }
+}
+
+TEST(ComposedPiece, ComesAgainOnlyWhenThereIsNoOther) {
+    // A bass player of the first hour has three notes and no eighths: 64 pieces.
+    std::vector<u64> heard;
+    std::deque<u64> last;
+    for (u64 wave = 1; wave <= 150; ++wave) {
+        const ComposedPiece piece = compose_piece(request_for(InstrumentKind::Bass, 850, wave), heard);
+        const u64 whole = piece.fingerprints.front();
+        EXPECT_EQ(std::ranges::count(last, whole), 0) << "wave " << wave;
+        last.push_back(whole);
+        if (last.size() > 10) last.pop_front();
+        heard.insert(heard.end(), piece.fingerprints.begin(), piece.fingerprints.end());
+        if (heard.size() > 400) heard.erase(heard.begin(), heard.end() - 400);
+    }
+}
+
+TEST(DuelPiece, OfMemoryGivesEachBarAndWantsItBack) {
+    const DuelPieceRequest request{.instrument = InstrumentKind::Guitar,
+                                   .kind = DuelKind::MemoryDuel,
+                                   .tuning = default_tuning(InstrumentKind::Guitar),
+                                   .target_mu = 1300,
+                                   .seed = 5};
+    const ComposedPiece piece = compose_duel_piece(request);
+    EXPECT_EQ(piece.backing.style_id, "click");
+    std::vector<std::pair<u64, u8>> calls, answers;
+    for (const NoteEvent& note : piece.score.notes) {
+        const bool is_call = note.hand == Hand::Accompaniment;
+        EXPECT_EQ(note.start_tick / 1920 % 2, is_call ? 0 : 1);
+        (is_call ? calls : answers).emplace_back(note.start_tick + (is_call ? 1920 : 0), note.pitch_midi);
+    }
+    EXPECT_EQ(calls, answers);
+    EXPECT_EQ(piece.score.measures.size(), 12u);
+}
+
+TEST(DuelPiece, ComesAgainWhateverWasHeardSince) {
+    DuelPieceRequest request{.kind = DuelKind::RhythmBlitz, .target_mu = 1400, .seed = 9};
+    const ComposedPiece first = compose_duel_piece(request);
+    const ComposedPiece other = compose_duel_piece(request, first.fingerprints);
+    EXPECT_NE(first.score, other.score);
+    EXPECT_EQ(recompose_duel_piece(request, first.candidate).score, first.score);
+    EXPECT_EQ(recompose_duel_piece(request, other.candidate).score, other.score);
+    const auto& tempo = first.backing.tempo;
+    ASSERT_EQ(tempo.size(), 3u);
+    EXPECT_NEAR(tempo[2].bpm / tempo[0].bpm, 1.24, 0.02);
+}
+
+} // namespace
+} // namespace zorv

@@ -1,0 +1,116 @@
+#include "compose/wave.hpp"
+
+#include "engine/simulated_player.hpp"
+
+#include <gmock/gmock.h>
+
+namespace zorv {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+WaveRequest wave(u32 number, std::vector<f64> recent = {}) {
+    return {.tuning = default_tuning(InstrumentKind::Guitar),
+            .rating = 1200,
+            .seed = 3,
+            .number = number,
+            .recent_accuracies = std::move(recent)};
+}
+
+TEST(Wave, AnswersToHowTheLastOnesWent) {
+    struct Case {
+        u32 number;
+        std::vector<f64> recent;
+        std::string_view zone;
+        std::optional<StretchKind> stretch;
+    };
+    const Case cases[] = {
+        {1, {}, "85% Flow Zone", {}},
+        {4, {}, "Stretch Challenge", StretchKind::Reading},
+        {8, {}, "Stretch Challenge", StretchKind::Rhythm},
+        {4, {69}, "Confidence Recovery", {}},
+        {2, {80, 80, 70}, "Confidence Recovery", {}},
+        {6, {95, 93}, "Stretch Challenge", StretchKind::Reading},
+        {6, {95, 91}, "85% Flow Zone", {}},
+    };
+    for (const Case& c : cases) {
+        const WaveInfoDto info = plan_wave(wave(c.number, c.recent)).info;
+        EXPECT_EQ(info.zone_label, c.zone) << c.number;
+        EXPECT_EQ(info.stretch, c.stretch) << c.number;
+        EXPECT_EQ(info.xp_multiplier, c.stretch ? 1.5 : 1) << c.number;
+    }
+}
+
+TEST(Wave, KeepsBeginnersToTheirFirstNotes) {
+    WaveRequest request = wave(1);
+    request.rating = 900;
+    request.learned_skills.emplace();
+    EXPECT_THAT(plan_wave(request).piece.score.title, "Wave 1 • Folk in C major (Piano)");
+    request.learned_skills = {{"black", "fingers"}};
+    EXPECT_THAT(plan_wave(request).piece.score.title, "Wave 1 • Folk in Gb major (Piano)");
+}
+
+TEST(Wave, WorksInNotesThatTheLearnerCanReach) {
+    WaveRequest request = wave(1);
+    request.learned_skills = {{"cpos_rh", "skips"}};
+    request.weak_pitches = {48, 64, 90, 67, 65};
+    EXPECT_THAT(plan_wave(request).info.targeted_pitches, ElementsAre(64, 67));
+    request.focus = WaveFocus::RhythmGroove;
+    EXPECT_THAT(plan_wave(request).info.targeted_pitches, IsEmpty());
+}
+
+/// One bar of quarters on C, D, E and F, twice.
+std::shared_ptr<const SongScore> scale() {
+    SongScore score;
+    score.ppqn = 480;
+    score.tempo_map = make_tempo_map(480, {}, {}, {});
+    for (u32 i = 0; i < 8; ++i) {
+        NoteEvent& note = score.notes.emplace_back();
+        note.id = i + 1;
+        note.pitch_midi = std::array{60, 62, 64, 65}[i % 4];
+        note.start_tick = 480 * i;
+        note.duration_ticks = 480;
+        note.start_ms = 500 * i;
+        note.duration_ms = 500;
+        note.hand = Hand::Right;
+    }
+    score.duration_ms = 4000;
+    score.measures = score.tempo_map.measures(3840);
+    return std::make_shared<const SongScore>(std::move(score));
+}
+
+TEST(LearnerState, RemembersTheNoteThatIsLeftOut) {
+    PracticeSession session(scale(), SessionConfig{.count_in_bars = 0});
+    SessionEvents due;
+    for (int i = 0; i < 8; ++i) {
+        const u8 pitch = session.score()->notes[static_cast<std::size_t>(i)].pitch_midi;
+        if (pitch != 64) session.handle_input({session.playhead_ms(), pitch, 80, true});
+        session.advance(500, due);
+    }
+    session.advance(3000, due);
+    const WaveEvidence evidence = evidence_of(session);
+    EXPECT_EQ(evidence.pitch_accuracy, 75);
+    EXPECT_NEAR(evidence.rhythm_accuracy.value_or(0), 100, 1);
+
+    LearnerState learner;
+    learner.record(1000, {1000, 1000}, evidence);
+    EXPECT_LT(learner.pitch_offset, 0);
+    EXPECT_GT(learner.rhythm_offset, 0);
+    EXPECT_THAT(learner.weak_pitches, ElementsAre(WeakPitch{64, 1}));
+    for (int i = 0; i < 20; ++i) learner.record(1000, {1000, 1000}, {85, 85, 85});
+    EXPECT_THAT(learner.weak_pitches, IsEmpty()) << "it fades";
+    EXPECT_EQ(learner.recent.size(), 8u);
+}
+
+TEST(LearnerState, StaysWhereEightyFivePercentAreRight) {
+    LearnerState learner;
+    learner.record(1000, {1000, 1000}, {85, 85, 85});
+    EXPECT_NEAR(learner.pitch_offset, 0, 1e-9);
+    learner.record(1000, {1000, 1000}, {0, {}, 0});
+    EXPECT_EQ(learner.pitch_offset, -110) << "one wave cannot tell more";
+    EXPECT_EQ(learner.rhythm_evidence, 1u);
+}
+
+} // namespace
+} // namespace zorv
