@@ -1,6 +1,8 @@
 // What a learner waits for: the course, the songs and the shop, the start of a lesson, a change while it
-// runs, and its result. The account has 2,000 takes behind it.
+// runs, and its result. The account has 2,000 takes behind it, or as
+// many waves of endless practice.
 
+#include "base/random.hpp"
 #include "db/repository.hpp"
 #include "desktop/client.hpp"
 #include "desktop/program.hpp"
@@ -15,11 +17,11 @@ namespace {
 
 class Learner {
 public:
-    Learner() {
+    explicit Learner(PerformanceAttempt (Learner::*take)(int) const = &Learner::old_take) {
         const std::string account = post("accounts", R"({"display_name":"Ada","avatar_id":""})");
         id_ = account.substr(account.find(R"({"id":")") + 7, 36);
         auto store = Repository::open(program_.folder() / "quillomere.db").value();
-        for (int i = 0; i < 2000; ++i) store->insert_attempt(old_take(i)).value();
+        for (int i = 0; i < 2000; ++i) store->insert_attempt((this->*take)(i)).value();
     }
 
     std::string post(const std::string& path, const std::string& body) {
@@ -32,6 +34,25 @@ public:
         return post("session/start",
                     R"({"account_id":")" + id_ +
                         R"(","source_type":"lesson","source_id":"p8_u01_l1","instrument":"piano"})");
+    }
+
+    std::string start_wave() {
+        return post("session/start",
+                    R"({"account_id":")" + id_ +
+                        R"(","source_type":"endless_practice","source_id":"","instrument":"piano"})");
+    }
+
+    /// With all that a learner's model remembers.
+    PerformanceAttempt old_wave(int number) const {
+        std::string heard;
+        for (u64 i = 0; i < 400; ++i)
+            heard += fmt::format("{}{}", i == 0 ? "" : ",", mix64(static_cast<u64>(number) * 2 + i) >> 11);
+        PerformanceAttempt take = old_take(number);
+        take.mode = "endless_practice";
+        take.source_id = "";
+        take.breakdown_json.replace(take.breakdown_json.find(R"("learner":null)"), 14,
+                                    fmt::format(R"("learner":{{"fingerprints":[{}]}})", heard));
+        return take;
     }
 
 private:
@@ -109,6 +130,20 @@ void lesson_finish(benchmark::State& run) {
     measure(run, play_a_note, [&] { return learner.post("session/finish", ""); });
 }
 BENCHMARK(lesson_finish)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(100);
+
+void wave_start(benchmark::State& run) {
+    Learner learner(&Learner::old_wave);
+    measure(
+        run, [] {}, [&] { return learner.start_wave(); });
+}
+BENCHMARK(wave_start)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(200);
+
+void wave_finish(benchmark::State& run) {
+    Learner learner(&Learner::old_wave);
+    measure(
+        run, [&] { learner.start_wave(); }, [&] { return learner.post("session/finish", ""); });
+}
+BENCHMARK(wave_finish)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(100);
 
 } // namespace
 } // namespace zorv

@@ -3,6 +3,7 @@
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/practice_record.hpp"
+#include "desktop/app/wave_result.hpp"
 
 namespace zorv {
 
@@ -17,7 +18,7 @@ json::Object details_of(const LiveSession& live) {
         {"tempo_factor", config.tempo_factor},
         {"used_sustain_pedal", live.used_sustain_pedal},
         {"variant", live.variant},
-        // Duels, endless practice and planned lessons have more to tell.
+        // Composed pieces, duels and planned lessons have more to tell.
         {"fingerprints", json::Array{}},
         {"ghost", nullptr},
         {"learner", nullptr},
@@ -34,13 +35,19 @@ Result<FinishSessionDto, ApiError> finish_session(AppState& state) {
         const Account account = TRY(require_account(state, live->account_id));
         return FinishSessionDto{std::move(summary), account_dto(state, account)};
     }
+    json::Object details = details_of(*live);
+    if (live->backing) details["fingerprints"] = json::to_value(motif_fingerprints(*live->session.score()));
+    if (live->wave) {
+        pay_wave(*live->wave, summary);
+        details["learner"] = json::to_value(TRY(learner_after(state, *live)));
+    }
     return record_practice(state, {.account_id = live->account_id,
                                    .source_type = live->source_type,
                                    .source_id = live->source_id,
                                    .instrument = live->instrument,
                                    .mode = live->session.config().mode,
                                    .summary = std::move(summary),
-                                   .details = details_of(*live)});
+                                   .details = std::move(details)});
 }
 
 } // namespace

@@ -51,6 +51,8 @@ using OpenSession = Opened(AppState& state, const Wish& wish);
 OpenSession open_lesson;
 OpenSession open_song;
 OpenSession open_free_play;
+OpenSession open_skill_practice;
+OpenSession open_endless_practice;
 
 /// What all openers begin with: a session over the score, in the learner's voice. `start_session` adds
 /// account and source type.

@@ -1,6 +1,7 @@
 // From a lesson, a song or an instrument to a session that waits for its player.
 
 #include "desktop/api/accounts.hpp"
+#include "desktop/api/backing_dto.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/session_openers.hpp"
 
@@ -13,11 +14,14 @@ namespace {
 struct StartSessionDto {
     std::string session_id;
     SongScore score;
+    std::optional<WaveInfoDto> endless_wave;
+    std::optional<BackingDto> backing{};
     bool ranked{};
     SessionConfig config;
     std::optional<u64> variant;
 };
-JSON_RECORD(StartSessionDto, KEY(session_id), KEY(score), KEY(ranked), KEY(config), KEY(variant, Omit))
+JSON_RECORD(StartSessionDto, KEY(session_id), KEY(score), KEY(endless_wave, Omit), KEY(backing, Omit),
+            KEY(ranked), KEY(config), KEY(variant, Omit))
 
 Opened not_available(AppState&, const Wish&) { return fail(bad_request("not available yet")); }
 
@@ -26,9 +30,12 @@ struct Source {
     OpenSession* open;
 };
 constexpr Source sources[] = {
-    {"lesson", open_lesson},           {"library", open_song},
-    {"freeplay", open_free_play},      {"competitive", not_available},
-    {"skill_practice", not_available}, {"endless_practice", not_available},
+    {"lesson", open_lesson},
+    {"library", open_song},
+    {"freeplay", open_free_play},
+    {"competitive", not_available},
+    {"skill_practice", open_skill_practice},
+    {"endless_practice", open_endless_practice},
 };
 
 Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionRequest request) {
@@ -42,8 +49,13 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
     auto live = TRY(source->open(state, {account, settings, request}));
     live->account_id = account.id;
     live->source_type = request.source_type;
-    StartSessionDto answer{live->id, *live->session.score(), live->ranked, live->session.config(),
-                           live->variant};
+    StartSessionDto answer{.session_id = live->id,
+                           .score = *live->session.score(),
+                           .endless_wave = live->wave,
+                           .ranked = live->ranked,
+                           .config = live->session.config(),
+                           .variant = live->variant};
+    if (live->backing) answer.backing = backing_dto(*live->backing);
     replace_session(state, std::move(live));
     return answer;
 }

@@ -1,15 +1,27 @@
 #include "desktop/app/attempt_history.hpp"
 
+#include <algorithm>
+
 namespace zorv {
 
 namespace {
 
-constexpr std::size_t recent = 20;
+constexpr std::size_t recent = 20, composed_recently = 300;
 
 struct Outcome {
     json::Value practice_mode, passed, variant;
 };
 JSON_RECORD(Outcome, KEY(practice_mode, Dflt), KEY(passed, Dflt), KEY(variant, Dflt))
+
+struct Heard {
+    json::Value fingerprints;
+};
+JSON_RECORD(Heard, KEY(fingerprints, Dflt))
+
+struct Learned {
+    std::optional<LearnerState> learner;
+};
+JSON_RECORD(Learned, KEY(learner))
 
 } // namespace
 
@@ -35,6 +47,26 @@ DbResult<std::optional<PlayedSet>> last_set(Repository& store, std::string_view 
         if (variant && passed && !is_demo(outcome.practice_mode)) return PlayedSet{*variant, *passed};
     }
     return std::nullopt;
+}
+
+DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view account_id,
+                                         InstrumentKind instrument) {
+    PracticeMemory memory;
+    for (const PerformanceAttempt& attempt : TRY(store.list_attempts(account_id, {}, composed_recently))) {
+        if (attempt.instrument != id(instrument)) continue;
+        if (attempt.mode == "endless_practice") {
+            // The model is long, and the newest one knows the waves before it.
+            if (!memory.learner) memory.learner = read_breakdown<Learned>(attempt).learner;
+            continue;
+        }
+        for (const json::Value& fingerprint : read_breakdown<Heard>(attempt).fingerprints.array())
+            if (const auto value = fingerprint.whole()) memory.heard.push_back(*value);
+    }
+    std::ranges::reverse(memory.heard);
+    if (memory.learner)
+        memory.heard.insert(memory.heard.end(), memory.learner->fingerprints.begin(),
+                            memory.learner->fingerprints.end());
+    return memory;
 }
 
 } // namespace zorv

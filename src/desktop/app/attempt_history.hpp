@@ -1,6 +1,7 @@
 #pragma once
 // What the stored takes of an account tell.
 
+#include "compose/learner.hpp"
 #include "curriculum/lesson_rules.hpp"
 #include "db/repository.hpp"
 
@@ -23,5 +24,13 @@ u32 failed_tries(Repository& store, std::string_view account_id, std::string_vie
 /// The set that was played when the lesson was last graded.
 DbResult<std::optional<PlayedSet>> last_set(Repository& store, std::string_view account_id,
                                             std::string_view lesson_id);
+
+/// What an account's last 300 takes on an instrument tell those who compose for it.
+struct PracticeMemory {
+    std::optional<LearnerState> learner; // of endless practice, as the last wave left it
+    std::vector<u64> heard;              // fingerprints of composed pieces of all kinds, oldest first
+};
+DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view account_id,
+                                         InstrumentKind instrument);
 
 } // namespace zorv

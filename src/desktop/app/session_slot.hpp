@@ -3,6 +3,7 @@
 // place; whoever does holds the slot's lock, for a moment only.
 
 #include "base/random.hpp"
+#include "compose/wave.hpp"
 #include "curriculum/design.hpp"
 #include "desktop/api/telemetry.hpp"
 #include "engine/session.hpp"
@@ -41,6 +42,8 @@ struct LiveSession {
     std::optional<u64> variant;           // the set of a designed lesson
     const LessonDesign* design{};         // of that lesson: its rules survive every rebuild
     std::vector<FreeRegion> free_regions; // bars to play anything in: so do they
+    std::optional<WaveInfoDto> wave;      // of endless practice
+    std::optional<BackingSpec> backing;   // of a composed piece: what a band has to know
     bool free_play{};                     // played along with or listened to, never graded
     bool ranked{};
 

@@ -1,0 +1,51 @@
+#include "desktop/app/wave_result.hpp"
+
+#include "base/numbers.hpp"
+#include "desktop/app/attempt_history.hpp"
+#include "desktop/app/course_standing.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+constexpr u32 stretch_coins = 3;
+
+/// Only a whole run by both hands says how good the learner is.
+bool is_evidence(const PracticeSession& session) {
+    const SessionConfig& config = session.config();
+    return session.finished() && config.mode != PracticeMode::DemoListen &&
+           config.hand_filter == HandFilter::Both && !session.input_log().empty();
+}
+
+/// A faster tempo makes the rhythm harder, and the notes half as much.
+PieceDifficulty difficulty_as_played(const PracticeSession& session) {
+    const f64 octaves = std::log2(std::clamp(session.config().tempo_factor, 0.25, 2.0));
+    const PieceDifficulty written = piece_difficulty(*session.score());
+    return {written.pitch + 200 * octaves, written.rhythm + 400 * octaves};
+}
+
+} // namespace
+
+void pay_wave(const WaveInfoDto& wave, SessionSummary& summary) {
+    if (!summary.passed) return;
+    summary.xp_earned = round_to<u32>(wave.xp_multiplier * summary.xp_earned);
+    if (wave.is_stretch_challenge) summary.coins_earned = add_saturating(summary.coins_earned, stretch_coins);
+}
+
+Result<LearnerState, ApiError> learner_after(AppState& state, const LiveSession& live) {
+    const PracticeSession& session = live.session;
+    LearnerState learner =
+        TRY(practice_memory(state.store, live.account_id, live.instrument)).learner.value_or(LearnerState{});
+    if (is_evidence(session)) {
+        const CourseStanding standing = TRY(course_standing(state, live.account_id, live.instrument));
+        learner.record(standing.skill_mu - standing.recent_form, difficulty_as_played(session),
+                       evidence_of(session));
+    }
+    learner.remember(motif_fingerprints(*session.score()), live.wave->style, live.wave->is_stretch_challenge);
+    return learner;
+}
+
+} // namespace zorv

@@ -1,0 +1,102 @@
+// Endless practice and skill practice, as a learner goes from wave to wave.
+
+#include "desktop/api.hpp"
+#include "engine/simulated_player.hpp"
+
+namespace zorv {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+struct ComposedPractice : ApiTest {
+    json::Value start(const std::string& source, const std::string& more = "") const {
+        return value(
+            "POST /api/session/start",
+            fmt::format(R"({{"account_id":"{}","source_type":"{}","source_id":"","instrument":"piano",
+                                 "passage_seed":{}{}}})",
+                        ada, source, ++seed_, more));
+    }
+    json::Value start_wave(u32 number) const {
+        return start("endless_practice", fmt::format(R"(,"wave_index":{})", number));
+    }
+    json::Value finish() { return value("POST /api/session/finish"); }
+    void play_well() {
+        state->session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
+    }
+    /// Every note in time but those of the commonest pitch, which is returned.
+    u8 leave_one_out() {
+        u8 pitch = 0;
+        state->session.with([&](LiveSession* live) {
+            PracticeSession& session = live->session;
+            std::map<u8, int> counts;
+            for (const NoteEvent& note : session.score()->notes)
+                if (++counts[note.pitch_midi] > counts[pitch]) pitch = note.pitch_midi;
+            SessionEvents due;
+            for (const NoteEvent& note : session.score()->notes) {
+                session.advance(std::max(note.start_ms - session.playhead_ms(), 0.0), due);
+                if (note.pitch_midi != pitch)
+                    session.handle_input({session.playhead_ms(), note.pitch_midi, 80, true});
+            }
+            session.advance(60'000, due);
+        });
+        return pitch;
+    }
+
+    const std::string ada = new_account();
+    mutable u64 seed_ = 0;
+};
+
+TEST_F(ComposedPractice, AWaveAnswersToTheOneBefore) {
+    const json::Value first = start_wave(1);
+    EXPECT_EQ(first["endless_wave"]["zone_label"], json::Value("85% Flow Zone"));
+    EXPECT_EQ(first["backing"]["ppqn"], json::Value(480));
+    EXPECT_EQ(first["config"]["pass_threshold_pct"], first["endless_wave"]["recommended_pass_pct"]);
+    EXPECT_THAT(*first["score"]["title"].text(), StartsWith("Wave 1 • Folk in "));
+    play_well();
+    EXPECT_EQ(finish()["summary"]["passed"], json::Value(true));
+
+    const json::Value second = start_wave(2);
+    EXPECT_GT(second["endless_wave"]["pitch_mu"].number(), first["endless_wave"]["pitch_mu"].number());
+    EXPECT_NE(second["score"]["notes"], first["score"]["notes"]);
+    const u8 missed = leave_one_out();
+    finish();
+
+    const json::Value third = start_wave(3)["endless_wave"];
+    EXPECT_LT(third["pitch_mu"].number(), second["endless_wave"]["pitch_mu"].number());
+    EXPECT_EQ(third["targeted_pitches"][0], json::Value(missed));
+}
+
+TEST_F(ComposedPractice, AStretchPaysMoreAndOnlyAFinishIsRemembered) {
+    start_wave(8);
+    ask("POST /api/session/stop");
+    EXPECT_TRUE(state->store.list_attempts(ada, {}, 9)->empty());
+
+    const json::Value wave = start_wave(8)["endless_wave"];
+    ASSERT_EQ(wave["stretch"], json::Value("rhythm"));
+    play_well();
+    SessionSummary plain;
+    state->session.with([&](LiveSession* live) { plain = live->session.summary(); });
+    const json::Value paid = finish()["summary"];
+    EXPECT_EQ(paid["xp_earned"], json::Value(static_cast<u64>(std::round(1.5 * plain.xp_earned))));
+    EXPECT_EQ(paid["coins_earned"], json::Value(plain.coins_earned + 3));
+    const auto attempts = state->store.list_attempts(ada, {}, 9).value();
+    ASSERT_EQ(attempts.size(), 1u);
+    EXPECT_THAT(attempts[0].breakdown_json,
+                AllOf(HasSubstr(R"("last_was_stretch":true)"), HasSubstr(R"("styles":["folk"])")));
+}
+
+TEST_F(ComposedPractice, SkillsAreTrainedOnAPieceForTheUnit) {
+    const json::Value started = start("skill_practice");
+    EXPECT_EQ(started["score"]["title"], json::Value("Skill Practice • Unit 1: Unit 1"));
+    EXPECT_EQ(started.find("endless_wave"), nullptr);
+    play_well();
+    finish();
+    EXPECT_THAT(state->store.list_attempts(ada, {}, 1)->front().breakdown_json,
+                AllOf(HasSubstr(R"("learner":null)"), Not(HasSubstr(R"("fingerprints":[])"))));
+}
+
+} // namespace
+} // namespace zorv
