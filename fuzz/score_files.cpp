@@ -4,6 +4,7 @@
 #include "core/hands.hpp"
 #include "core/midi_file.hpp"
 #include "core/musicxml.hpp"
+#include "core/parts.hpp"
 
 #include <cstdlib>
 
@@ -29,8 +30,12 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
     const auto played = read_midi_bytes(*file, "");
     require(played && played->notes.size() == score->notes.size());
 
+    for (const InstrumentKind instrument : all_instruments)
+        for (const u64 track : choose_parts(*score, instrument)) require(track < score->tracks.size());
     apply_hand_config(*score, {});
-    assign_string_frets(*score, default_tuning(InstrumentKind::Guitar));
+    std::vector<const NoteEvent*> notes;
+    for (const NoteEvent& note : score->notes) notes.push_back(&note);
+    assign_string_frets(*score, tuning_for(*score, notes, InstrumentKind::Guitar));
     require(read_musicxml_str(write_musicxml_str(*score), "").has_value() || score->notes.empty());
     return 0;
 }
