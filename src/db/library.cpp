@@ -12,8 +12,11 @@ struct HandConfig {
     std::string song_id;
     json::Value hand_config_json;
     Instant updated_at;
+    std::optional<i32> difficulty; // with these hands
+    std::optional<f64> difficulty_mu;
 };
-DB_TABLE(HandConfig, "song_hand_configs", account_id, song_id, hand_config_json, updated_at)
+DB_TABLE(HandConfig, "song_hand_configs", account_id, song_id, hand_config_json, updated_at, difficulty,
+         difficulty_mu)
 
 namespace {
 
@@ -27,6 +30,8 @@ void view_as(Connection& db, std::string_view account_id, LibrarySong& song) {
     if (!own) return;
     song.hand_config_json = std::move(own->hand_config_json);
     song.updated_at = own->updated_at;
+    song.difficulty = own->difficulty.value_or(song.difficulty);
+    if (own->difficulty_mu) song.metadata_json.make_object()["difficulty_mu"] = *own->difficulty_mu;
 }
 
 std::vector<LibrarySong> view_as(Connection& db, std::string_view account_id,
@@ -51,12 +56,15 @@ DbResult<std::vector<LibrarySong>> Repository::list_songs(std::string_view accou
                                                           std::optional<std::string_view> instrument) {
     return database_->read([&](Connection& db) {
         ensure_account(db, account_id);
-        return view_as(db, account_id,
-                       db.list<LibrarySong>(
-                           select<LibrarySong>("WHERE (owner_account_id IS NULL OR owner_account_id = ?1) "
-                                               "AND (?2 IS NULL OR LOWER(instrument) IN (LOWER(?2), 'both')) "
-                                               "ORDER BY difficulty, title"),
-                           account_id, instrument));
+        auto songs =
+            view_as(db, account_id,
+                    db.list<LibrarySong>(
+                        select<LibrarySong>("WHERE (owner_account_id IS NULL OR owner_account_id = ?1) "
+                                            "AND (?2 IS NULL OR LOWER(instrument) IN (LOWER(?2), 'both')) "
+                                            "ORDER BY title"),
+                        account_id, instrument));
+        std::ranges::stable_sort(songs, {}, &LibrarySong::difficulty); // the account's own
+        return songs;
     });
 }
 
@@ -148,7 +156,7 @@ DbResult<void> Repository::save_hand_config(std::string_view account_id, std::st
         const auto owner = owner_of(db, song_id);
         if (!owner) throw no_song(song_id);
         if (!*owner)
-            insert(db, HandConfig{std::string(account_id), std::string(song_id), config, now()},
+            insert(db, HandConfig{std::string(account_id), std::string(song_id), config, now(), {}, {}},
                    overwrite<HandConfig>());
         else if (**owner == account_id)
             db.execute("UPDATE library_songs SET hand_config_json = ?1, updated_at = ?2 WHERE id = ?3",
@@ -156,6 +164,19 @@ DbResult<void> Repository::save_hand_config(std::string_view account_id, std::st
         else
             throw forbidden(fmt::format("account '{}' cannot modify song '{}' owned by '{}'", account_id,
                                         song_id, **owner));
+    });
+}
+
+DbResult<void> Repository::save_song_difficulty(std::string_view account_id, std::string_view song_id,
+                                                i32 tier, f64 mu) {
+    return database_->write([&](Connection& db) {
+        db.execute("UPDATE library_songs SET difficulty = ?1, "
+                   "metadata_json = json_set(metadata_json, '$.difficulty_mu', ?2) "
+                   "WHERE id = ?3 AND owner_account_id = ?4",
+                   tier, mu, song_id, account_id);
+        db.execute("UPDATE song_hand_configs SET difficulty = ?1, difficulty_mu = ?2 "
+                   "WHERE song_id = ?3 AND account_id = ?4",
+                   tier, mu, song_id, account_id);
     });
 }
 
@@ -172,6 +193,8 @@ Repository::move_song_references(const std::vector<SongMove>& moves,
             db.execute("DELETE FROM song_favorites WHERE song_id = ?1", from);
             for (HandConfig& config : db.list<HandConfig>(select<HandConfig>("WHERE song_id = ?1"), from)) {
                 config.song_id = to;
+                config.difficulty.reset(); // was that of the old song
+                config.difficulty_mu.reset();
                 carried.push_back(std::move(config));
             }
         }

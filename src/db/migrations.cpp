@@ -201,6 +201,10 @@ CREATE TABLE IF NOT EXISTS weekly_challenges (
     PRIMARY KEY (account_id, instrument, week_start)
 );
 )sql"},
+    {6, "V006_hand_config_difficulty", R"sql(
+ALTER TABLE song_hand_configs ADD COLUMN difficulty INTEGER;
+ALTER TABLE song_hand_configs ADD COLUMN difficulty_mu REAL;
+)sql"},
 };
 
 /// Only a missing row means "not applied": a file that can't be read must not be migrated again.

@@ -79,6 +79,9 @@ public:
     DbResult<bool> toggle_favorite(std::string_view account_id, std::string_view song_id);
     DbResult<void> save_hand_config(std::string_view account_id, std::string_view song_id,
                                     const json::Value& config);
+    /// How hard a song is with the hands that the account has chosen for it.
+    DbResult<void> save_song_difficulty(std::string_view account_id, std::string_view song_id, i32 tier,
+                                        f64 mu);
     struct SongMove {
         std::string from, to;
     };

@@ -172,6 +172,13 @@ TEST_F(AccountData, HandConfigurationsAreEachAccountsOwn) {
     EXPECT_EQ(value_of(store->find_song_for_account(ada, "waltz"))->hand_config_json, config);
     EXPECT_EQ(value_of(store->find_song_for_account(bob, "waltz"))->hand_config_json, none);
     EXPECT_EQ(value_of(store->get_song("mine"))->hand_config_json, config);
+
+    for (const char* id : {"waltz", "mine"}) value_of(store->save_song_difficulty(ada, id, 7, 1640));
+    for (const LibrarySong& song : value_of(store->list_songs(ada))) {
+        EXPECT_EQ(song.difficulty, 7);
+        EXPECT_EQ(song.metadata_json["difficulty_mu"].number(), 1640);
+    }
+    EXPECT_NE(value_of(store->find_song_for_account(bob, "waltz"))->difficulty, 7);
 }
 
 TEST_F(AccountData, RetiredSongsHandOverWhatReferredToThem) {

@@ -123,9 +123,11 @@ TEST_F(Learning, GivesALearnerTheirPartOfABand) {
     };
     // Nobody could get past the low D: it is left to the program, like all that others play.
     EXPECT_THAT(hands(), ElementsAre("a", "a", "a", "u", "u", "u", "u", "u", "u"));
-    value("PUT /api/library/" + ada + "/" + id + "/hand-config",
-          R"({"split_midi":60,"track_overrides":{"0":"accompaniment","1":"left"}})");
+    const json::Value changed =
+        value("PUT /api/library/" + ada + "/" + id + "/hand-config",
+              R"({"split_midi":60,"track_overrides":{"0":"accompaniment","1":"left"}})");
     EXPECT_THAT(hands(), ElementsAre("a", "u", "a", "a", "a", "a", "a", "a", "a"));
+    EXPECT_LT(*changed["difficulty_mu"].number(), *song["difficulty_mu"].number());
 }
 
 TEST_F(Learning, ImportsSongsAndRemovesThem) {

@@ -49,8 +49,14 @@ Result<LibrarySongDto, ApiError> change_hands(AppState& state, const std::string
                                               const std::string& saved_id, const HandConfigRequest& hands) {
     const std::string id = state.shelf.current_id(saved_id);
     TRY(state.store.save_hand_config(account_id, id, json::to_value(hands)));
-    const auto song = TRY(state.store.find_song_for_account(account_id, id));
+    auto song = TRY(state.store.find_song_for_account(account_id, id));
     if (!song) return fail(no_song(id));
+    if (const auto score = load_song(state, *song)) {
+        const DifficultyProfile& difficulty = score->difficulty;
+        TRY(state.store.save_song_difficulty(account_id, id, difficulty.tier, difficulty.rating_mu));
+        song = TRY(state.store.find_song_for_account(account_id, id));
+        if (!song) return fail(no_song(id));
+    }
     const auto favorites = TRY(favorites_of(state, account_id));
     return song_dto(state.shelf, *song, TRY(belongings_of(state, account_id)), favorites.contains(id));
 }
