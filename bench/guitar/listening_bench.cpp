@@ -5,7 +5,7 @@
 #include "guitar/listening.hpp"
 
 #include <benchmark/benchmark.h>
-#include <chrono>
+#include <ctime>
 
 namespace zorv {
 namespace {
@@ -57,17 +57,17 @@ void match(benchmark::State& state, InstrumentKind instrument) {
     const std::vector<ChordTarget> targets = {{.pitches = {39}, .first_index = 0},
                                               {.pitches = {42}, .first_index = 1},
                                               {.pitches = {46}, .first_index = 2}};
-    std::chrono::duration<f64, std::milli> worst(0);
+    std::clock_t worst = 0; // of the processor's time: others may use it, too
     for (auto _ : state) {
         StringMatcher matcher;
         matcher.set_instrument(instrument, default_tuning(instrument));
         for (const GuitarDetection& now : detections) {
-            const auto start = std::chrono::steady_clock::now();
+            const std::clock_t start = std::clock();
             benchmark::DoNotOptimize(matcher.evaluate(now, targets));
-            worst = std::max<decltype(worst)>(worst, std::chrono::steady_clock::now() - start);
+            worst = std::max(worst, std::clock() - start);
         }
     }
-    state.counters["worst_ms"] = worst.count();
+    state.counters["worst_ms"] = 1000.0 * static_cast<f64>(worst) / CLOCKS_PER_SEC;
     state.counters["call"] =
         benchmark::Counter(static_cast<f64>(detections.size()),
                            benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);

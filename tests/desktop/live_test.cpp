@@ -152,7 +152,7 @@ TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
 TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {
     LiveSession& live = *begin();
     live.started = true;
-    press(*state, 60, 100);
+    press(*state, {60, 100});
     hold_pedal(*state, true);
     advance(live, 10);
     heard();
@@ -183,12 +183,12 @@ TEST_F(Live, AnAccountTakesItsPracticeAndItsRecordingAlong) {
 
 TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
     LiveSession& live = *begin();
-    press(*state, 61, 100); // trying the keys before it begins
+    press(*state, {61, 100}); // trying the keys before it begins
     live.started = true;
     advance(live, 1);
-    press(*state, 60, 100);
+    press(*state, {60, 100});
     live.paused = true;
-    press(*state, 61, 100);
+    press(*state, {61, 100});
     release(*state, 60);
     live.paused = false;
     EXPECT_EQ(live.session.status().wrong, 0u);
@@ -197,7 +197,7 @@ TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
 
     state->input.latency_ms = 150;
     advance(live, 1149);
-    press(*state, 62, 100);
+    press(*state, {62, 100});
     EXPECT_EQ(live.session.note_results()[1].grade, NoteGrade::Perfect) << "struck on the beat, heard later";
     ASSERT_EQ(live.flashes.size(), 2u);
     EXPECT_EQ(live.flashes[1].pitch_midi, 62);
@@ -338,6 +338,34 @@ TEST_F(Live, AStartRenewsOldSettingsOnceAndFollowsThem) {
     }
 }
 
+TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
+    const auto pluck = [&](int note) {
+        return ask("POST /api/hardware/virtual-guitar-pluck",
+                   fmt::format(R"({{"midi_note":{},"duration_secs":0.3}})", note));
+    };
+    EXPECT_EQ(pluck(64), R"(200 {"ok":true,"samples_injected":15600})");
+    wait_until([&] { return state->strings.tuner().pluck_seq == 1 && state->input.held().pitches.empty(); });
+    EXPECT_EQ(state->strings.tuner().last_note_midi, 64);
+    EXPECT_EQ(state->strings.tuner().last_pluck_quality, "clean");
+    EXPECT_THAT(heard(), testing::IsSupersetOf({text_of(C::note_off(0, 64))}));
+
+    auto live = std::make_unique<LiveSession>(
+        std::make_shared<const SongScore>(test::piece({{0, 45}, {1000, 52}}, InstrumentKind::Guitar)),
+        SessionConfig{.mode = PracticeMode::WaitForNotes, .metronome_enabled = false, .count_in_bars = 0});
+    live->instrument = InstrumentKind::Guitar;
+    live->started = true;
+    LiveSession* session = live.get();
+    replace_session(*state, std::move(live));
+    advance(*session, 10);
+    for (const int note : {45, 47, 52}) {
+        pluck(note);
+        wait_until([&] { return state->input.held().pitches.empty(); });
+        advance(*session, 1000);
+    }
+    EXPECT_EQ(session->session.status().graded, 2u);
+    EXPECT_TRUE(session->session.finished());
+}
+
 TEST_F(Live, DevicesAnswerByTheirNames) {
     const std::pair<std::string, std::string> cases[] = {
         {R"(midi/connect {"device_name":"Organ"})", R"(404 {"error":"MIDI port not found: Organ"})"},
@@ -351,7 +379,13 @@ TEST_F(Live, DevicesAnswerByTheirNames) {
         {R"(test-tone {"instrument":"drums"})", R"(400 {"error":"invalid test-tone payload: )"},
         {R"(virtual-midi {"kind":"note_on"})", R"(400 {"error":"missing 'pitch' for note_on"})"},
         {R"(virtual-midi {"kind":"Sustain"})", R"(400 {"error":"unknown virtual-midi kind 'Sustain'"})"},
-        {"calibrate-noise-floor {}", R"(400 {"error":"not available yet"})"},
+        {R"(audio/connect {"device_name":"Jack","noise_gate_db":-50,"polyphonic_experimental":false})",
+         R"(404 {"error":"Audio input device not found: Jack"})"},
+        {R"(audio/connect {"device_name":"Virtual","noise_gate_db":-50,"polyphonic_experimental":false})",
+         R"(200 {"audio_input_channel":null,"connected_audio_input":null,"sample_rate":48000)"},
+        {"calibrate-noise-floor {}", R"(200 {"ambient_db":-120)"}, // nothing was heard yet
+        {"guitar/auto-calibrate {}", R"(200 {"noise_floor_db":-56)"},
+        {"guitar/auto-calibrate {", R"(400 {"error":"invalid calibrate payload: )"},
     };
     for (const auto& [request, answer] : cases) {
         const auto [route, body] = *split_once(request, ' ');

@@ -54,6 +54,8 @@ HardwareDevicesDto list_devices(AppState& state) {
     const MidiStatus midi = state.midi.status();
     devices.connected_midi_input = midi.input_label;
     devices.connected_midi_ports = midi.inputs;
+    devices.connected_audio_input = state.guitar_input.device();
+    devices.audio_input_channel = state.guitar_input.channel();
     devices.audio_output_active = state.audio.is_live();
     return devices;
 }
@@ -108,11 +110,6 @@ Result<json::Value, ApiError> play_virtual_keyboard(AppState& state, const Virtu
 } // namespace
 
 void add_hardware_routes(Router& router, AppState& state) {
-    for (const char* path : {"/api/hardware/audio/connect", "/api/hardware/calibrate-noise-floor",
-                             "/api/hardware/virtual-guitar-pluck", "/api/hardware/guitar/auto-calibrate"})
-        router.post(path, [](const Request&) -> Result<json::Value, ApiError> {
-            return fail(bad_request("not available yet"));
-        });
     router.get("/api/hardware/devices", [&](const Request&) { return list_devices(state); });
     router.post<ConnectMidiRequest>(
         "/api/hardware/midi/connect",

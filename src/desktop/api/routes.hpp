@@ -14,6 +14,7 @@ AddRoutes add_challenge_routes;
 AddRoutes add_competition_routes;
 AddRoutes add_curriculum_routes;
 AddRoutes add_freeplay_routes;
+AddRoutes add_guitar_routes;
 AddRoutes add_hardware_routes;
 AddRoutes add_health_routes;
 AddRoutes add_library_routes;
@@ -35,6 +36,7 @@ inline Router all_routes(AppState& state) {
     add_competition_routes(router, state);
     add_curriculum_routes(router, state);
     add_freeplay_routes(router, state);
+    add_guitar_routes(router, state);
     add_hardware_routes(router, state);
     add_health_routes(router, state);
     add_library_routes(router, state);

@@ -4,12 +4,9 @@
 
 #include "core/instrument.hpp"
 #include "db/records.hpp"
+#include "guitar/judgement.hpp"
 
 namespace zorv {
-
-/// How strictly guitar playing is graded.
-enum class Forgiveness : u8 { Relaxed, Standard, Strict };
-JSON_ENUM(Forgiveness, "relaxed", "standard", "strict")
 
 struct AccountSettingsDto {
     std::string account_id;

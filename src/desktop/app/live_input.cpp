@@ -14,9 +14,9 @@ constexpr bool silences_everything(u8 controller) {
     return controller == 120 || controller == 121 || controller == 123;
 }
 
-void grade(AppState& state, const PlayedInputEvent& event) {
+void grade(AppState& state, const PlayedInputEvent& event, f64 ago_ms = 0) {
     state.session.with([&](LiveSession* live) {
-        if (live) live->hear(event, state.input.latency_ms);
+        if (live) live->hear(event, state.input.latency_ms + ago_ms);
     });
 }
 
@@ -30,9 +30,10 @@ void turn_controller(AppState& state, u8 controller, u8 value) {
 
 } // namespace
 
-void press(AppState& state, u8 pitch, u8 velocity) {
-    state.audio.send(SynthCommand::note_on(player_channel, pitch, velocity));
-    grade(state, state.input.follow(pitch, velocity, state.clock_ms()));
+void press(AppState& state, const PlayedNote& note) {
+    if (note.audible) state.audio.send(SynthCommand::note_on(player_channel, note.pitch, note.velocity));
+    const auto event = state.input.follow(note.pitch, note.velocity, state.clock_ms(), note.cents);
+    if (note.graded) grade(state, event, note.ago_ms);
 }
 
 void release(AppState& state, u8 pitch) {
@@ -57,7 +58,7 @@ void hear(AppState& state, const MidiInput& input) {
     const MidiEvent& event = input.event;
     const u8 value = static_cast<u8>(event.value);
     switch (event.kind) {
-    case MidiEvent::Kind::note_on: press(state, event.number, value); break;
+    case MidiEvent::Kind::note_on: press(state, {event.number, value}); break;
     case MidiEvent::Kind::note_off: release(state, event.number); break;
     case MidiEvent::Kind::control_change: turn_controller(state, event.number, value); break;
     case MidiEvent::Kind::pitch_bend:
@@ -87,11 +88,11 @@ void LiveInput::let_go() {
     sustain_ = false;
 }
 
-PlayedInputEvent LiveInput::follow(u8 pitch, u8 velocity, f64 now_ms) {
+PlayedInputEvent LiveInput::follow(u8 pitch, u8 velocity, f64 now_ms, std::optional<f64> cents) {
     std::lock_guard lock(mutex_);
     const bool struck = velocity > 0;
     pressed_[pitch] = struck;
-    PlayedInputEvent event{std::max(now_ms - started_ms_, 0.0), pitch, velocity, struck, sustain_, {}};
+    PlayedInputEvent event{std::max(now_ms - started_ms_, 0.0), pitch, velocity, struck, sustain_, cents};
     if (recording_) {
         events_.push_back(event);
         notes_ += struck;

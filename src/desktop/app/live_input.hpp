@@ -14,8 +14,15 @@ namespace zorv {
 
 class AppState;
 
+struct PlayedNote {
+    u8 pitch{}, velocity{};
+    std::optional<f64> cents{}; // out of tune
+    f64 ago_ms = 0;             // strings are heard later than keys
+    bool audible = true;        // unless the player hears it already
+    bool graded = true;
+};
 
-void press(AppState& state, u8 pitch, u8 velocity);
+void press(AppState& state, const PlayedNote& note);
 void release(AppState& state, u8 pitch);
 void hold_pedal(AppState& state, bool down);
 /// Anything that comes from a keyboard.
@@ -43,7 +50,7 @@ public:
     /// The keys count as up, whatever the fingers do.
     void let_go();
     /// A key went down or, with velocity 0, up. Returns it as it is recorded.
-    PlayedInputEvent follow(u8 pitch, u8 velocity, f64 now_ms);
+    PlayedInputEvent follow(u8 pitch, u8 velocity, f64 now_ms, std::optional<f64> cents = {});
     void hold_pedal(bool down);
 
     /// Drops a recording that is still running.

@@ -22,7 +22,8 @@ Moved move_session_on(AppState& state, f64 now_ms, f64 elapsed_ms) {
         const f64 click_ms = state.metronome.tick(now_ms, !live || live->free_play);
         if (!live) return {false, false, click_ms};
         SessionEvents due;
-        live->session.expect_latency(state.input.latency_ms);
+        const bool has_strings = live->instrument != InstrumentKind::Piano;
+        live->session.expect_latency(state.input.latency_ms + (has_strings ? string_latency_ms : 0));
         live->advance(std::min(elapsed_ms, longest_step_ms), due);
         sound(state, *live, due);
         return {true, live->is_playing() && !live->session.finished(), click_ms};

@@ -7,6 +7,7 @@
 #include "desktop/app/state.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 namespace zorv {
 
@@ -46,13 +47,29 @@ void set_voices(AppState& state, const AccountSettingsDto& settings) {
         .guitar_program = tone_program(settings, InstrumentKind::Guitar),
         .idle_gain = gain_of(settings.accompaniment_volume),
     });
+}
+
+void set_strings(AppState& state, const AccountSettingsDto& settings) {
+    state.strings.change([&](StringSettings& strings) {
+        strings.instrument = settings.active_instrument;
+        strings.guitar = {tuning_by_id(InstrumentKind::Guitar, settings.guitar_tuning_id),
+                          settings.guitar_polyphonic_experimental};
+        strings.bass_tuning = tuning_by_id(InstrumentKind::Bass, settings.bass_tuning_id);
+        strings.forgiveness = settings.guitar_forgiveness;
+    });
+    if (std::isfinite(settings.noise_gate_db))
+        state.strings.gate_db = static_cast<f32>(settings.noise_gate_db);
     const bool bass = settings.active_instrument == InstrumentKind::Bass;
-    state.audio.set_monitor({
+    state.strings.set_monitor({
         .enabled = settings.guitar_monitor_enabled,
         .gain = static_cast<f32>(clamp_finite(settings.guitar_monitor_gain, 0.0, 1.5, 0.85)),
-        .gate_db = static_cast<f32>(clamp_finite(settings.noise_gate_db, -65.0, -18.0, -50.0)),
+        .gate_db = static_cast<f32>(settings.noise_gate_db),
         .program = tone_program(settings, bass ? InstrumentKind::Bass : InstrumentKind::Guitar),
     });
+    state.guitar_input.prefer(
+        {.automatic = !settings.audio_manual_lock,
+         .device = settings.audio_manual_lock ? chosen(settings.audio_input_device) : std::nullopt,
+         .channel = settings.audio_input_channel});
 }
 
 void choose_audio(AppState& state, const AccountSettingsDto& settings) {
@@ -97,6 +114,7 @@ void apply_account_settings(AppState& state, const std::string& account_id) {
     const AccountSettingsDto settings = read_settings(*row);
     set_levels(state, settings);
     set_voices(state, settings);
+    set_strings(state, settings);
     lock.unlock();
     choose_audio(state, settings);
     choose_midi(state, settings);

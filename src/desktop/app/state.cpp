@@ -42,8 +42,11 @@ AppState::AppState(DataPaths paths, std::string mode, Contents contents, std::un
     : paths(std::move(paths)), mode(std::move(mode)), store(*contents.store),
       courses(std::move(contents.courses)), shelf(std::move(contents.shelf)), audio(*audio),
       midi(std::move(midi)), metronome(this->audio), music(this->audio), takes(this->paths.recordings_dir()),
-      telemetry([this] { return json::compact(telemetry_frame()); }), audio_(std::move(audio)),
-      store_(std::move(contents.store)) {
+      telemetry([this] { return json::compact(telemetry_frame()); }), strings(*this),
+      audio_(std::move(audio)), store_(std::move(contents.store)),
+      guitar_input(
+          {this->audio.devices(), [this](auto samples, bool live) { return strings.hear(samples, live); }}) {
+    this->audio.attach_monitor_input(guitar_input.monitor(), output_rate);
     connect_keyboards(this->midi);
     const auto accounts = store.list_accounts();
     if (!accounts || accounts->empty()) return;

@@ -9,7 +9,9 @@
 #include "desktop/app/live_input.hpp"
 #include "desktop/app/metronome.hpp"
 #include "desktop/app/session_slot.hpp"
+#include "desktop/app/strings.hpp"
 #include "desktop/app/takes.hpp"
+#include "desktop/audio/guitar_input.hpp"
 #include "desktop/audio/host.hpp"
 #include "desktop/http/telemetry_feed.hpp"
 #include "midi/manager.hpp"
@@ -44,6 +46,7 @@ public:
     AmbientPlayer music;
     Takes takes;
     TelemetryFeed telemetry;
+    Strings strings;
 
     /// The time that sessions run by.
     f64 clock_ms() const { return audio.clock_ms(); }
@@ -61,6 +64,9 @@ private:
     std::atomic<bool> stopping_ = false;
     std::mutex mutex_; // guards the next line
     std::vector<std::function<void()>> shut_down_calls_;
+
+public:
+    GuitarInput guitar_input; // its sound goes to `strings`, and so to all of the above: it ends first
 };
 
 } // namespace zorv

@@ -51,6 +51,9 @@ TelemetryFrame AppState::telemetry_frame() {
     frame.connected_midi_input = std::move(keyboards.input_label);
     frame.connected_midi_ports = std::move(keyboards.inputs);
 
+    frame.guitar_tuner = strings.tuner();
+    frame.connected_audio_input = guitar_input.device();
+
     session.with([&](const LiveSession* live) {
         if (live) describe(*live, frame);
     });

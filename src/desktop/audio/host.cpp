@@ -168,6 +168,7 @@ void AudioHost::attach_monitor_input(std::shared_ptr<SampleQueue> samples, u32 s
 }
 
 bool AudioHost::is_headless() const { return impl_->is_headless; }
+std::shared_ptr<AudioDevices> AudioHost::devices() const { return is_headless() ? nullptr : impl_->devices; }
 bool AudioHost::is_live() const { return impl_->shared->is_live; }
 u32 AudioHost::sample_rate() const { return impl_->shared->sample_rate; }
 

@@ -58,6 +58,8 @@ public:
     void attach_monitor_input(std::shared_ptr<SampleQueue> samples, u32 sample_rate);
 
     bool is_headless() const;
+    /// None when headless.
+    std::shared_ptr<AudioDevices> devices() const;
     bool is_live() const;
     u32 sample_rate() const;
     std::string soundfont() const;                    // the loaded file's path

@@ -24,10 +24,14 @@ class Stream : public AudioStream {
 public:
     using Callback = std::function<void(f32* samples, int frames)>;
 
-    Stream(Direction direction, int channels, Callback callback)
-        : direction_(direction), channels_(channels), callback_(std::move(callback)) {}
+    /// Counts itself among the open ones.
+    Stream(std::atomic<int>& open, Direction direction, int channels, Callback callback)
+        : open_(open), direction_(direction), channels_(channels), callback_(std::move(callback)) {
+        ++open_;
+    }
     ~Stream() override {
         if (id_) SDL_CloseAudioDevice(id_); // waits for the last call
+        --open_;
     }
 
     bool open(const char* name) {
@@ -49,6 +53,7 @@ public:
     bool is_lost() const override { return SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED; }
 
 private:
+    std::atomic<int>& open_;
     const Direction direction_;
     const int channels_;
     const Callback callback_;
@@ -67,7 +72,7 @@ public:
     Result<std::unique_ptr<AudioStream>, std::string> open_output(const std::optional<std::string>& name,
                                                                   Fill fill) override {
         const auto inside = enter();
-        auto stream = std::make_unique<Stream>(output, 2, std::move(fill));
+        auto stream = std::make_unique<Stream>(open_streams_, output, 2, std::move(fill));
         if (stream->open(name ? name->c_str() : nullptr)) return stream;
         if (!name) is_started_ = false;
         return fail<std::string>(SDL_GetError());
@@ -82,7 +87,7 @@ public:
         SDL_AudioSpec spec{};
         const bool known = SDL_GetAudioDeviceSpec(*index, input, &spec) == 0 && spec.channels > 0;
         const int channels = known ? spec.channels : 1;
-        auto stream = std::make_unique<Stream>(input, channels,
+        auto stream = std::make_unique<Stream>(open_streams_, input, channels,
                                                [take = std::move(take), channels](f32* samples, int frames) {
                                                    take(samples, frames, channels);
                                                });
@@ -104,9 +109,10 @@ private:
     };
 
     /// SDL chooses a sound server once. When that one has no device, another may have come up since: the next
-    /// caller chooses anew, unless somebody is inside.
+    /// caller chooses anew, unless somebody is inside or a stream would end.
     Inside enter() {
-        if (const std::unique_lock alone(mutex_, std::try_to_lock); alone && !is_started_) {
+        if (const std::unique_lock alone(mutex_, std::try_to_lock);
+            alone && !is_started_ && open_streams_ == 0) {
             snd_lib_error_set_handler(ignore);
             SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // the program ends itself
             SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -143,6 +149,7 @@ private:
 
     std::shared_mutex mutex_; // shared by all who use SDL, exclusive for who restarts it
     std::atomic<bool> is_started_ = false;
+    std::atomic<int> open_streams_ = 0;
 };
 
 } // namespace
