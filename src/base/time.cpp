@@ -114,6 +114,11 @@ Day local_day(Instant instant) {
     return floor<days>(instant + platform::local_offset(floor<seconds>(instant)));
 }
 
+WallDay wall_day(Instant instant) {
+    const auto offset = platform::local_offset(floor<seconds>(instant));
+    return {floor<days>(instant + offset), saturate<i32>(floor<minutes>(offset).count())};
+}
+
 std::string day_text(Day day) {
     const year_month_day date(day);
     return fmt::format("{:04}-{:02}-{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()));

@@ -27,6 +27,15 @@ Day local_day(Instant instant);
 std::string day_text(Day day); // 2025-03-01
 std::optional<Day> parse_day(std::string_view text);
 
+/// The learner's own day, with the time zone of the clock that showed it, where that is known.
+struct WallDay {
+    Day day;
+    std::optional<i32> minutes_ahead; // of UTC
+
+    WallDay(Day day, std::optional<i32> minutes_ahead = {}) : day(day), minutes_ahead(minutes_ahead) {}
+};
+WallDay wall_day(Instant instant);
+
 struct IsoWeek {
     int year;
     int week; // 1 to 53

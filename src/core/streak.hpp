@@ -48,11 +48,10 @@ struct StreakState {
     void set_weekly_target(u8 wanted, Day today);
     /// Takes over what the same learner did on another machine, as far as that tells.
     void join(u32 other_current, u32 other_longest, std::optional<Day> other_last, Day today);
+    /// What a wrong clock dated. The practice itself was real.
+    void forget_days_ahead(Day today);
     /// Mends what a stored record may hold.
     void normalize();
-
-private:
-    void forget_days_ahead(Day today);
 };
 JSON_RECORD(StreakState, KEY(current, Dflt), KEY(longest, Dflt), KEY(last_practice), KEY(weekly_target, Dflt),
             KEY(rest_days, Dflt), KEY(pressure), KEY(days, Dflt), KEY(sessions_today, Dflt), KEY(repair),

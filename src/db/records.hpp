@@ -6,6 +6,7 @@
 #include "base/json/time.hpp"
 #include "base/time.hpp"
 #include "base/types.hpp"
+#include "core/practice_log.hpp"
 
 #include <optional>
 #include <string>
@@ -208,8 +209,9 @@ struct AccountSyncBundle {
     std::vector<CompetitiveRating> ratings;
     std::vector<ShopUnlock> shop_unlocks;
     std::vector<AchievementUnlock> achievements;
+    std::optional<PracticeLog> practice_log; // older programs send none
 };
 JSON_RECORD(AccountSyncBundle, KEY(schema_version), KEY(exported_at), KEY(account), KEY(settings),
-            KEY(lesson_progress), KEY(ratings), KEY(shop_unlocks), KEY(achievements))
+            KEY(lesson_progress), KEY(ratings), KEY(shop_unlocks), KEY(achievements), KEY(practice_log, Omit))
 
 } // namespace zorv

@@ -113,11 +113,11 @@ public:
     // Rewards and the streak
     /// With a practice day the streak grows too: the learner's own day, not UTC.
     DbResult<Account> add_rewards(std::string_view account_id, i64 xp, i64 coins,
-                                  std::optional<Day> practice_day);
-    DbResult<StreakState> streak_for_account(std::string_view account_id);
+                                  std::optional<WallDay> practice_day);
+    DbResult<StreakState> streak_for_account(std::string_view account_id, WallDay today);
     /// Unset stays as it is; `pressure` can also be set back to "not chosen". Days before `today` are judged
     /// by the old target.
-    DbResult<StreakState> set_streak_prefs(std::string_view account_id, Day today,
+    DbResult<StreakState> set_streak_prefs(std::string_view account_id, WallDay today,
                                            std::optional<u8> weekly_target,
                                            std::optional<std::optional<bool>> pressure);
 
@@ -153,7 +153,7 @@ public:
     DbResult<AccountSyncBundle> export_account(std::string_view account_id);
     /// Merges the bundle into this account: the better, later or newer side wins. Returns the merged account.
     DbResult<AccountSyncBundle> import_account(std::string_view account_id, const AccountSyncBundle& bundle,
-                                               Day today);
+                                               WallDay today);
 
 private:
     explicit Repository(std::unique_ptr<Database> database);

@@ -3,12 +3,28 @@
 #include "db/repository.hpp"
 #include "db/rows.hpp"
 
+#include <algorithm>
 #include <cmath>
 
 namespace zorv {
 
+namespace {
+
+/// Stored with the streak, where programs that know only the streak pass over it.
+struct WithPracticeLog {
+    std::optional<PracticeLog> practice_log;
+};
+JSON_RECORD(WithPracticeLog, KEY(practice_log, Dflt))
+
+} // namespace
+
+bool tells(const Account& account, const StreakState& streak) {
+    return saturate<i32>(streak.current) == account.current_streak &&
+           parse_day(streak.last_practice.value_or("")) == account.last_practice_date;
+}
+
 /// The streak's count, best and last day have columns of their own, which hold over the record.
-StreakState load_streak(Connection& db, const Account& account) {
+PracticeLog load_practice_log(Connection& db, const Account& account) {
     const auto text = db.find<std::string>("SELECT streak_json FROM accounts WHERE id = ?1", account.id);
     StreakState streak;
     if (auto stored = json::parse<StreakState>(*text))
@@ -16,19 +32,29 @@ StreakState load_streak(Connection& db, const Account& account) {
     else
         log::warn("zorv_db::streak", "the streak record of account '{}' is unreadable and begins anew: {}",
                   account.id, stored.error().text());
+    auto extended = json::parse<WithPracticeLog>(*text);
+    if (extended && extended->practice_log && tells(account, streak)) {
+        extended->practice_log->normalize();
+        return std::move(*extended->practice_log);
+    }
     streak.current = saturate<u32>(account.current_streak);
     streak.longest = saturate<u32>(account.longest_streak);
     streak.last_practice.reset();
     if (account.last_practice_date) streak.last_practice = day_text(*account.last_practice_date);
     streak.normalize();
-    return streak;
+    return {std::move(streak), {}, {}};
 }
 
-void store_streak(Connection& db, Account& account, const StreakState& streak) {
-    db.execute("UPDATE accounts SET streak_json = ?1 WHERE id = ?2", json::compact(streak), account.id);
+StreakState store_streak(Connection& db, Account& account, const PracticeLog& log, WallDay today) {
+    StreakState streak = log.count(today);
+    streak.longest = std::max(streak.longest, saturate<u32>(account.longest_streak));
+    json::Value record = json::to_value(streak);
+    record.make_object()["practice_log"] = json::to_value(log);
+    db.execute("UPDATE accounts SET streak_json = ?1 WHERE id = ?2", json::compact(record), account.id);
     account.current_streak = saturate<i32>(streak.current);
     account.longest_streak = saturate<i32>(streak.longest);
     account.last_practice_date = parse_day(streak.last_practice.value_or(""));
+    return streak;
 }
 
 i32 level_for_xp(i64 xp) {
@@ -52,34 +78,39 @@ void save_standing(Connection& db, const Account& account) {
 }
 
 DbResult<Account> Repository::add_rewards(std::string_view account_id, i64 xp, i64 coins,
-                                          std::optional<Day> practice_day) {
+                                          std::optional<WallDay> practice_day) {
     if (xp < 0 || coins < 0) return fail(invalid_input("xp and coins deltas must be non-negative"));
     return database_->write([&](Connection& db) {
         Account account = require_account(db, account_id);
         pay(account, xp, coins);
         if (practice_day) {
-            StreakState streak = load_streak(db, account);
-            streak.record_practice(*practice_day);
-            store_streak(db, account, streak);
+            PracticeLog log = load_practice_log(db, account);
+            log.practise(*practice_day);
+            store_streak(db, account, log, *practice_day);
         }
         save_standing(db, account);
         return account;
     });
 }
 
-DbResult<StreakState> Repository::streak_for_account(std::string_view account_id) {
-    return database_->read([&](Connection& db) { return load_streak(db, require_account(db, account_id)); });
+DbResult<StreakState> Repository::streak_for_account(std::string_view account_id, WallDay today) {
+    return database_->read([&](Connection& db) {
+        const Account account = require_account(db, account_id);
+        StreakState streak = load_practice_log(db, account).count(today);
+        streak.longest = std::max(streak.longest, saturate<u32>(account.longest_streak));
+        return streak;
+    });
 }
 
-DbResult<StreakState> Repository::set_streak_prefs(std::string_view account_id, Day today,
+DbResult<StreakState> Repository::set_streak_prefs(std::string_view account_id, WallDay today,
                                                    std::optional<u8> weekly_target,
                                                    std::optional<std::optional<bool>> pressure) {
     return database_->write([&](Connection& db) {
         Account account = require_account(db, account_id);
-        StreakState streak = load_streak(db, account);
-        if (weekly_target) streak.set_weekly_target(*weekly_target, today);
-        if (pressure) streak.pressure = *pressure;
-        store_streak(db, account, streak);
+        PracticeLog log = load_practice_log(db, account);
+        if (weekly_target) log.set_weekly_target(*weekly_target, today.day);
+        if (pressure) log.before.pressure = *pressure;
+        StreakState streak = store_streak(db, account, log, today);
         save_standing(db, account);
         return streak;
     });

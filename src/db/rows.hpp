@@ -1,7 +1,7 @@
 #pragma once
 // What several groups of operations need of each other. The connection is the proof that the lock is held.
 
-#include "core/streak.hpp"
+#include "core/practice_log.hpp"
 #include "db/tables.hpp"
 
 #include <string_view>
@@ -20,9 +20,11 @@ void pay(Account& account, i64 xp, i64 coins);
 /// Writes what practice changes: experience, level, coins, streak and last activity.
 void save_standing(Connection& db, const Account& account);
 
-StreakState load_streak(Connection& db, const Account& account);
-/// Count, best and last day go into the account too, which the caller saves.
-void store_streak(Connection& db, Account& account, const StreakState& streak);
+/// Whether the account's own columns say the same.
+bool tells(const Account& account, const StreakState& streak);
+PracticeLog load_practice_log(Connection& db, const Account& account);
+/// Returns what the log comes to. Count, best and last day go into the account too, which the caller saves.
+StreakState store_streak(Connection& db, Account& account, const PracticeLog& log, WallDay today);
 
 AccountSettings require_settings(Connection& db, std::string_view account_id);
 

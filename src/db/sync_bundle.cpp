@@ -23,19 +23,36 @@ AccountSyncBundle bundle_of(Connection& db, std::string_view id) {
         db.list<ShopUnlock>(select<ShopUnlock>("WHERE account_id = ?1 ORDER BY item_id"), id);
     bundle.achievements = db.list<AchievementUnlock>(
         select<AchievementUnlock>("WHERE account_id = ?1 ORDER BY achievement_id"), id);
+    bundle.practice_log = load_practice_log(db, bundle.account);
     bundle.exported_at = now();
     return bundle;
 }
 
-void merge_account(Connection& db, Account account, const Account& other, Day today) {
+/// An older program tells count, best and last day, which go on as far as they can with what is known here.
+PracticeLog join_count(const PracticeLog& log, const Account& other, WallDay today) {
+    const StreakState streak = log.count(today);
+    StreakState joined = streak;
+    joined.join(saturate<u32>(other.current_streak), saturate<u32>(other.longest_streak),
+                other.last_practice_date, today.day);
+    const bool is_known = joined.current == streak.current && joined.last_practice == streak.last_practice;
+    return is_known ? log : PracticeLog{std::move(joined), {}, {}};
+}
+
+void merge_account(Connection& db, Account account, const AccountSyncBundle& bundle, WallDay today) {
+    const Account& other = bundle.account;
     account.xp = std::max({account.xp, other.xp, i64{0}});
     account.level = std::max({account.level, other.level, level_for_xp(account.xp)});
     account.coins = std::max({account.coins, other.coins, i64{0}});
     account.last_active_at = std::max(account.last_active_at, other.last_active_at);
-    StreakState streak = load_streak(db, account);
-    streak.join(saturate<u32>(other.current_streak), saturate<u32>(other.longest_streak),
-                other.last_practice_date, today);
-    store_streak(db, account, streak);
+    PracticeLog log = load_practice_log(db, account);
+    PracticeLog elsewhere = bundle.practice_log.value_or(PracticeLog{});
+    elsewhere.normalize();
+    if (tells(other, elsewhere.count(utc_day(bundle.exported_at))))
+        log.join(std::move(elsewhere), today.day);
+    else
+        log = join_count(log, other, today);
+    account.longest_streak = std::max(account.longest_streak, other.longest_streak);
+    store_streak(db, account, log, today);
     save_standing(db, account);
 }
 
@@ -98,9 +115,9 @@ DbResult<AccountSyncBundle> Repository::export_account(std::string_view account_
 }
 
 DbResult<AccountSyncBundle> Repository::import_account(std::string_view account_id,
-                                                       const AccountSyncBundle& bundle, Day today) {
+                                                       const AccountSyncBundle& bundle, WallDay today) {
     return database_->write([&](Connection& db) {
-        merge_account(db, require_account(db, account_id), bundle.account, today);
+        merge_account(db, require_account(db, account_id), bundle, today);
         merge_settings(db, require_settings(db, account_id), bundle.settings);
         for (const LessonProgress& lesson : bundle.lesson_progress)
             if (!is_blank(lesson.lesson_id)) merge_lesson(db, account_id, lesson);

@@ -38,7 +38,7 @@ TEST_F(Rewards, PayAndKeepTheStreak) {
     EXPECT_EQ(paid.coins, 65);
     EXPECT_EQ(paid.current_streak, 2);
     EXPECT_EQ(account().last_practice_date, day + std::chrono::days(1));
-    EXPECT_EQ(value_of(store->streak_for_account(ada)).days.size(), 2);
+    EXPECT_EQ(value_of(store->streak_for_account(ada, day)).days.size(), 2);
 
     value_of(store->add_rewards(ada, 1, 0, {}));
     EXPECT_EQ(account().last_practice_date, day + std::chrono::days(1));
@@ -53,7 +53,7 @@ TEST_F(Rewards, AnUnreadableStreakRecordLosesNeitherCountNorAccount) {
     value_of(store->set_streak_prefs(ada, day, 7, true));
     for (const char* broken : {"", "{\"weekly_target\":300}", "{\"repair\":{}}"}) {
         sql([&](Connection& db) { db.execute("UPDATE accounts SET streak_json = ?1", broken); });
-        const StreakState streak = value_of(store->streak_for_account(ada));
+        const StreakState streak = value_of(store->streak_for_account(ada, day));
         EXPECT_EQ(streak.current, 1);
         EXPECT_EQ(streak.last_practice, "2025-03-03");
         EXPECT_EQ(streak.weekly_target, 5);
@@ -74,7 +74,7 @@ TEST_F(Rewards, ANewTargetSettlesWhatIsPast) {
     value_of(store->set_streak_prefs(ada, day, 7, {}));
     value_of(store->set_streak_prefs(ada, day + std::chrono::days(2), 3, {}));
     EXPECT_EQ(account().current_streak, 0);
-    EXPECT_EQ(value_of(store->streak_for_account(ada)).repair->streak, 1);
+    EXPECT_EQ(value_of(store->streak_for_account(ada, day)).repair->streak, 1);
 }
 
 TEST_F(Rewards, QuestsAreAdvancedAndClaimedOnce) {

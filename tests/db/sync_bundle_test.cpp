@@ -89,6 +89,16 @@ TEST_F(SyncBundle, DaysThatTheOtherMachineCountedAreNotGivenBackAgain) {
     EXPECT_EQ(exported().account.current_streak, 12);
 }
 
+TEST_F(SyncBundle, TwoMachinesCountEachDayOfPractice) {
+    const std::string elsewhere = new_account("Ada");
+    for (int day = 20; day > 0; --day)
+        value_of(store->add_rewards(day % 3 ? ada : elsewhere, 0, 0, today - day * std::chrono::days(1)));
+    value_of(store->import_account(ada, value_of(store->export_account(elsewhere)), today));
+    value_of(store->import_account(elsewhere, exported(), today));
+    for (const std::string& machine : {ada, elsewhere})
+        EXPECT_EQ(value_of(store->export_account(machine)).account.current_streak, 20);
+}
+
 TEST_F(SyncBundle, SettingsFollowTheNewerSideButDevicesStay) {
     set_extras({{"band", 1}, {"midi_output_device", "here"}});
     AccountSyncBundle bundle = exported();

@@ -181,7 +181,7 @@ void add_account_routes(Router& router, AppState& state) {
         "/api/accounts/:id/sync-bundle",
         [&](const Request& request, const AccountSyncBundle& bundle) -> Result<AccountSyncBundle, ApiError> {
             const std::string& id = request.param("id");
-            auto merged = TRY(state.store.import_account(id, bundle, local_day(now())));
+            auto merged = TRY(state.store.import_account(id, bundle, wall_day(now())));
             if (state.active_account.id() == id) apply_account_settings(state, id);
             return merged;
         });

@@ -31,10 +31,11 @@ JSON_RECORD(StreakPrefsRequest, KEY(weekly_target, Dflt), KEY(pressure, Dflt))
 Day quest_day() { return utc_day(now()); }
 
 Result<StreakWeek, ApiError> streak_of(AppState& state, const std::string& account_id) {
-    const auto streak = TRY(state.store.streak_for_account(account_id));
+    const WallDay today = wall_day(now());
+    const auto streak = TRY(state.store.streak_for_account(account_id, today));
     const auto settings = state.store.get_settings(account_id);
     const bool child = settings && settings->extra_json["child_profile"].boolean().value_or(false);
-    return streak_week(streak, local_day(now()), child);
+    return streak_week(streak, today.day, child);
 }
 
 } // namespace
@@ -62,7 +63,7 @@ void add_progress_routes(Router& router, AppState& state) {
         "/api/streak/:account_id",
         [&](const Request& request, const StreakPrefsRequest& wanted) -> Result<StreakWeek, ApiError> {
             const std::string& id = request.param("account_id");
-            TRY(state.store.set_streak_prefs(id, local_day(now()), wanted.weekly_target, wanted.pressure));
+            TRY(state.store.set_streak_prefs(id, wall_day(now()), wanted.weekly_target, wanted.pressure));
             return streak_of(state, id);
         });
 }

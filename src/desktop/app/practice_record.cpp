@@ -181,7 +181,7 @@ Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun 
     TRY(state.store.insert_attempt(attempt_of(run, time)));
     if (is_lesson && is_played) result.newly_unlocked_lessons = TRY(record_lesson(state, run, before, time));
     Account account = summary.hits() > 0 ? TRY(state.store.add_rewards(run.account_id, summary.xp_earned,
-                                                                       summary.coins_earned, local_day(time)))
+                                                                       summary.coins_earned, wall_day(time)))
                                          : TRY(require_account(state, run.account_id));
     if (is_played) {
         TRY(state.store.advance_quests(run.account_id, utc_day(time),
