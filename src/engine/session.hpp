@@ -178,7 +178,7 @@ private:
     void hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms);
     bool resolve(const Step& step);
     f64 press_window(const Step& step) const;
-    bool may_be_released(const Step& step) const { return leniency_.strummed || step.pitches.count() == 1; }
+    bool may_be_released(const Step& step, const Press& press) const;
     const NoteResult* pending_near(u8 pitch, f64 time_ms) const;
     bool is_awaited(u8 pitch, f64 until_ms) const;
     bool count_wrong(u8 pitch, f64 time_ms);

@@ -123,7 +123,7 @@ bool PracticeSession::resolve(const Step& step) {
         if (held != held_.end() && step.time_ms - held->second.time_ms <= config_.wait_leeway_ms)
             return &held->second;
         const auto recent = recent_.find(pitch);
-        return recent != recent_.end() && may_be_released(step) ? &recent->second : nullptr;
+        return recent != recent_.end() && may_be_released(step, recent->second) ? &recent->second : nullptr;
     };
     for (u64 i = step.first; i < step.end; ++i)
         if (notes_[i].grade == NoteGrade::Pending && !press_of(notes_[i].pitch)) return false;
@@ -143,6 +143,13 @@ bool PracticeSession::resolve(const Step& step) {
     attempt_at_ms_.reset();
     remember_attempt(step.pitches);
     return true;
+}
+
+/// The keys of a chord are held together, but one that ends at once may be up when the last comes: a grace
+/// note, or a short chord that is not struck quite evenly.
+bool PracticeSession::may_be_released(const Step& step, const Press& press) const {
+    return leniency_.strummed || step.pitches.count() == 1 ||
+           (elapsed_ms_ - press.elapsed_ms) * config_.tempo_factor <= rules::short_press_ms;
 }
 
 f64 PracticeSession::press_window(const Step& step) const {
@@ -204,7 +211,7 @@ void PracticeSession::release_key(u8 pitch) {
     held_keys_.reset(pitch);
     if (const auto press = held_.extract(pitch)) {
         const auto step = step_from(next_pending_);
-        if (step && step->pitches.test(pitch) && may_be_released(*step) &&
+        if (step && step->pitches.test(pitch) && may_be_released(*step, press.mapped()) &&
             step->time_ms - press.mapped().time_ms <= press_window(*step))
             recent_[pitch] = press.mapped();
     }

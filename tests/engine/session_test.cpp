@@ -183,6 +183,16 @@ TEST(PracticeSession, WaitsForTheWholeChord) {
     EXPECT_EQ(practice.until(2990).playhead_ms(), 2990);
 }
 
+TEST(PracticeSession, AGraceNoteMayBeOverWhenItsMainNoteComes) {
+    for (const auto& [struck_ms, grade] : {std::pair(1026, Perfect), {1200, Pending}}) {
+        Practice practice(test::piece({{1000, 70, 26}, {1026, 60}, {1026, 69}}), waiting);
+        practice.until(1000).strike(70);
+        practice.advance(struck_ms - 1000, practice.heard);
+        practice.press(60).press(69);
+        EXPECT_EQ(practice.grades().back(), grade) << "chords are held, not played one by one";
+    }
+}
+
 TEST(PracticeSession, TakesANoteStruckShortlyBeforeItsStep) {
     for (const auto& [struck_ms, grade] :
          {std::pair{1960.0, Perfect}, {1900.0, Good}, {1750.0, Early}, {1650.0, Pending}}) {
