@@ -39,13 +39,30 @@ bool same_past(StreakState a, const StreakState& b) {
     return json::compact(a) == json::compact(b);
 }
 
-StreakState joined(StreakState earlier, StreakState later) {
-    if (earlier.last_practice > later.last_practice) std::swap(earlier, later);
-    if (const auto last = day_from_key(later.last_practice.value_or("")))
-        earlier.join(later.current, later.longest, last, *last);
-    StreakState result = richer(earlier, later);
-    result.longest = std::max(earlier.longest, later.longest);
-    return result;
+/// How two machines stood before each settled what the other had.
+struct PastOrder {
+    std::strong_ordering order;
+    bool both_have_one;
+    std::string settled;
+
+    PastOrder(const StreakState& a, const StreakState& b)
+        : order(a.last_practice <=> b.last_practice), both_have_one(a.last_practice && b.last_practice),
+          settled(std::max(a.last_practice, b.last_practice).value_or("")) {}
+};
+
+/// Who settled the past last knew most of it. A count that the other brings from before is joined to it.
+StreakState joined(StreakState a, StreakState b, const PastOrder& past) {
+    if (past.order < 0) std::swap(a, b);
+    if (past.both_have_one) {
+        const Day day = parse_day(past.settled).value_or(first_day);
+        const auto take_over = [&](StreakState& streak, const StreakState& other) {
+            streak.join(other.current, other.longest, day_from_key(other.last_practice.value_or("")), day);
+        };
+        const StreakState known = a;
+        take_over(a, b);
+        take_over(b, known);
+    }
+    return past.order == 0 ? richer(a, b) : a;
 }
 
 } // namespace
@@ -72,11 +89,11 @@ void PracticeLog::join(PracticeLog other, Day today) {
     other.normalize();
     other.before.forget_days_ahead(today);
     if (!same_past(before, other.before)) {
-        const std::string settled = std::max(before.last_practice, other.before.last_practice).value_or("");
-        settle_through(settled);
-        other.settle_through(settled);
         const auto pressure = before.pressure;
-        before = joined(before, other.before);
+        const PastOrder order(before, other.before);
+        settle_through(order.settled);
+        other.settle_through(order.settled);
+        before = joined(std::move(before), std::move(other.before), order);
         before.pressure = pressure;
     }
     for (const auto& [day, there] : other.days) {
