@@ -55,6 +55,8 @@ Playback::Playback(const SongScore& score, HandFilter hands) : beats_(beats(scor
              players});
     }
 
+    leave_shared_keys();
+
     for (const TrackInfo& track : score.tracks)
         if (!track.is_percussion && track.channel != percussion_channel)
             programs_.push_back(
@@ -71,6 +73,24 @@ Playback::Playback(const SongScore& score, HandFilter hands) : beats_(beats(scor
     std::ranges::stable_sort(controls_, {}, &Control::time_ms);
     std::ranges::copy_if(controls_, std::back_inserter(programs_),
                          [](const Control& control) { return control.event.kind == SessionEvent::Program; });
+}
+
+/// A key that both hands strike at once is the player's own. Sounded by the system too, it would fall silent
+/// under the player's finger when the other hand's note ends.
+void Playback::leave_shared_keys() {
+    for (auto note = notes_.begin(); note != notes_.end(); ++note) {
+        if (!note->players) continue;
+        const auto share = [&](Note& other) {
+            if (other.on.channel == note->on.channel && other.on.data1 == note->on.data1)
+                other.players = true;
+        };
+        const f64 first_ms = note->start_ms - rules::chord_width_ms,
+                  last_ms = note->start_ms + rules::chord_width_ms;
+        for (auto other = note; other != notes_.begin() && (other - 1)->start_ms >= first_ms;)
+            share(*--other);
+        for (auto other = note + 1; other != notes_.end() && other->start_ms <= last_ms; ++other)
+            share(*other);
+    }
 }
 
 std::vector<Playback::Click> Playback::beats(const SongScore& score) {

@@ -49,6 +49,7 @@ private:
         SessionEvent off;
     };
 
+    void leave_shared_keys();
     static std::vector<Click> beats(const SongScore& score);
     f64 next_due_ms() const;
     void sound(f64 at_ms, const SessionConfig& config, SessionEvents& due);

@@ -60,10 +60,12 @@ bool PracticeSession::settle(f64 budget_ms, SessionEvents& due) {
 f64 PracticeSession::run(f64 budget_ms, SessionEvents& due) {
     playback_.leap(playhead_ms_, config_, due); // a player at a free pace may have been faster
     const auto step = awaited_step();
-    f64 halt_ms = counting_in() ? origin_ms_ : step ? step->time_ms : duration_ms_;
-    if (const LoopRange& loop = config_.loop_range_ms; loop && !counting_in())
-        halt_ms = step ? std::min(halt_ms, loop->second) : loop->second;
-    else if (step && config_.free_pace && !has_free_region_before(halt_ms)) {
+    const LoopRange& loop = config_.loop_range_ms;
+    const f64 halt_ms = counting_in() ? origin_ms_
+                        : step        ? step->time_ms
+                        : loop        ? loop->second
+                                      : duration_ms_;
+    if (step && config_.free_pace && !has_free_region_before(halt_ms)) {
         playhead_ms_ = halt_ms; // nobody waits for the beat here
         return 0;
     }
@@ -149,10 +151,10 @@ void PracticeSession::wrap_loop(SessionEvents& due) {
     due.push_back({SessionEvent::AllNotesOff});
     playback_.restate_programs(start_ms, config_, due);
     forget_grades(start_ms - rules::jump_slack_ms, end_ms);
-    const Presses early = std::move(next_round_);
+    Presses early = std::move(next_round_);
     jump(start_ms);
     forget_input(start_ms);
-    begin_round(early);
+    begin_round(std::move(early));
 }
 
 /// The clock goes on from another place. Notes skipped so are out of the game until the player goes back.

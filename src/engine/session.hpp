@@ -174,7 +174,8 @@ private:
     void play_in_time(u8 pitch, const Press& press);
     void play_for_step(u8 pitch, const Press& press);
     bool keep_for_next_round(u8 pitch, Press press, f64 window_ms);
-    void begin_round(const Presses& early);
+    bool wrap_at_free_pace(u8 pitch, const Press& press);
+    void begin_round(Presses early);
     void hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms);
     bool resolve(const Step& step);
     f64 press_window(const Step& step) const;

@@ -66,6 +66,7 @@ void PracticeSession::play_for_step(u8 pitch, const Press& press) {
         return;
     }
     held_.erase(pitch);
+    if (!step && wrap_at_free_pace(pitch, press)) return;
     if (keep_for_next_round(pitch, press, config_.wait_leeway_ms) || !count_wrong(pitch, playhead_ms_))
         return;
     if (step && step->time_ms - playhead_ms_ <= config_.wait_leeway_ms)
@@ -87,7 +88,26 @@ bool PracticeSession::keep_for_next_round(u8 pitch, Press press, f64 window_ms) 
     return false;
 }
 
-void PracticeSession::begin_round(const Presses& early) {
+/// At a free pace the next round begins when the player begins it.
+bool PracticeSession::wrap_at_free_pace(u8 pitch, const Press& press) {
+    const LoopRange& loop = config_.loop_range_ms;
+    if (!config_.free_pace || !loop || counting_in() || has_free_region_before(loop->second)) return false;
+    const u64 first = index_at(loop->first - rules::jump_slack_ms);
+    for (u64 i = first, end = notes_end(); i < end && notes_[i].step == notes_[first].step; ++i) {
+        if (notes_[i].pitch != pitch) continue;
+        next_round_[pitch] = press;
+        playhead_ms_ = loop->second;
+        return true;
+    }
+    return false;
+}
+
+void PracticeSession::begin_round(Presses early) {
+    if (const auto step = awaited_step();
+        step && config_.free_pace && !early.empty() && !has_free_region_before(step->time_ms)) {
+        playhead_ms_ = step->time_ms;
+        for (auto& [pitch, press] : early) press.time_ms = playhead_ms_;
+    }
     for (const auto& [pitch, press] : early)
         config_.mode == PracticeMode::Continuous ? play_in_time(pitch, press) : play_for_step(pitch, press);
     for (const auto& [pitch, press] : early)

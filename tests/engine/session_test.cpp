@@ -159,11 +159,12 @@ TEST(PracticeSession, AsksOnlyForTheChosenHand) {
     // The other hand's notes are played for the learner, and playing them too is wrong.
     SessionConfig config = running;
     config.hand_filter = HandFilter::RightOnly;
-    Practice practice(test::piece({{1000, 72}, {1000, 50, 200, Hand::Left}}), config);
+    Practice practice(test::piece({{1000, 72}, {1000, 50, 200, Hand::Left}, {1000, 72, 100, Hand::Left}}),
+                      config);
     practice.until(1000).press(72).press(50);
     EXPECT_EQ(practice.wrong_notes(), 1u);
     EXPECT_THAT(practice.heard, testing::Contains(SessionEvent{Kind::NoteOn, 0, 50, 80}));
-    EXPECT_EQ(practice.count(Kind::NoteOn), 1u);
+    EXPECT_EQ(practice.count(Kind::NoteOn), 1u) << "a key that both hands strike is the learner's";
 }
 
 TEST(PracticeSession, WaitsForTheWholeChord) {
@@ -246,6 +247,20 @@ TEST(PracticeSession, PractisesALoopInEveryMode) {
     player.set_loop({});
     player.until(6000);
     EXPECT_THAT(player.grades(), ElementsAre(Pending, Pending, Missed, Missed, Missed));
+}
+
+TEST(PracticeSession, RepeatsALoopAsFastAsThePlayerLikes) {
+    SessionConfig config = looping(2000, 6000, waiting);
+    config.free_pace = true;
+    Practice practice(test::piece({{3000, 64}, {4000, 65}, {5000, 67}, {6000, 69}}), config);
+    for (int round = 0; round < 3; ++round)
+        for (const int pitch : {64, 65, 67}) {
+            practice.advance(10, practice.heard);
+            practice.strike(pitch);
+        }
+    practice.advance(10, practice.heard);
+    EXPECT_EQ(practice.combo(), 9u);
+    EXPECT_EQ(practice.wrong_notes(), 0u);
 }
 
 TEST(PracticeSession, TakesALoopsFirstNoteStruckBeforeItWraps) {
