@@ -117,7 +117,7 @@ bool can_one_guitarist_play(const SongScore& score, const Parts& parts) {
 
     notes.clear();
     for (const NoteEvent& note : trial.notes)
-        if (note.fret) notes.push_back(&note);
+        if (note.string_num && note.fret) notes.push_back(&note);
     u64 strokes = 0, impossible = 0;
     visit_strokes(notes, score.ppqn, [&](const auto& stroke) {
         ++strokes;

@@ -69,6 +69,10 @@ TEST(Parts, KeepStringPlayersOnTheirNeck) {
     const SongScore duo = score_of({{"Flute", 73, flute}, {"Bassoon", 70, {{40}, {43}}}});
     EXPECT_THAT(choose_parts(duo, Bass), ElementsAre(1));
     EXPECT_THAT(choose_parts(duo, Guitar), ElementsAre(1));
+    // A file may tell a fret without its string, also of a note that no string has.
+    SongScore guitars = score_of({{"Guitar", 25, {{64}, {67}, {100}}}, {"Guitar", 25, chords}});
+    std::ranges::find(guitars.notes, 100, &NoteEvent::pitch_midi)->fret = 3;
+    EXPECT_THAT(choose_parts(guitars, Guitar), ElementsAre(0, 1));
 }
 
 TEST(Parts, TellHowTheirStringsAreTuned) {
