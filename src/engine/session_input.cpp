@@ -213,9 +213,17 @@ bool PracticeSession::count_wrong(u8 pitch, f64 time_ms) {
         return std::any_of(last, std::max(last, notes_.begin() + notes_end()),
                            [&](const NoteResult& note) { return note.pitch == pitch; });
     };
+    const auto is_near = [&](const FreeRegion& region, f64 at_ms) {
+        return at_ms >= region.start_ms - rules::free_margin_ms &&
+               at_ms <= region.end_ms + rules::free_margin_ms;
+    };
     const auto allows = [&](const FreeRegion& region) {
-        return time_ms >= region.start_ms - rules::free_margin_ms &&
-               time_ms <= region.end_ms + rules::free_margin_ms;
+        if (is_near(region, time_ms)) return true;
+        if (!config_.loop_range_ms) return false;
+        const auto [start_ms, end_ms] = *config_.loop_range_ms; // whose ends meet
+        const FreeRegion looped{std::max(region.start_ms, start_ms), std::min(region.end_ms, end_ms)};
+        return looped.start_ms < looped.end_ms && (is_near(looped, time_ms - (end_ms - start_ms)) ||
+                                                   is_near(looped, time_ms + (end_ms - start_ms)));
     };
     if (std::ranges::any_of(free_regions_, allows) || rings_along(pitch)) return false;
     if (config_.loop_range_ms && ends_last_round(*config_.loop_range_ms)) return false;

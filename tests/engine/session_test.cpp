@@ -421,6 +421,15 @@ TEST(PracticeSession, FreeBarsTakeTheirTimeAtAnyPace) {
     EXPECT_EQ(practice.until(4000).until(4001).playhead_ms(), 6000);
 }
 
+TEST(PracticeSession, ALoopsFreeBarMayBeginBeforeItWraps) {
+    for (const auto& [struck_ms, wrong] : {std::pair(3950, 0u), {3500, 1u}}) {
+        Practice practice(test::piece({{3000, 64}}), looping(1000, 4000));
+        practice.set_free_regions({{1000, 2000}});
+        practice.until(3000).strike(64).until(struck_ms).strike(90);
+        EXPECT_EQ(practice.wrong_notes(), wrong);
+    }
+}
+
 TEST(PracticeSession, ForgivesWhatAStrumBringsWithIt) {
     const std::vector<test::Note> chord{{1000, 40}, {1000, 47}, {1000, 52}, {5000, 40}};
     for (const bool guitar : {true, false}) {
