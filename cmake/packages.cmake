@@ -20,6 +20,24 @@ pkg_check_modules(sdl2 REQUIRED IMPORTED_TARGET sdl2)
 pkg_check_modules(webkit REQUIRED IMPORTED_TARGET webkit2gtk-4.1)
 include(GoogleTest)
 
+# Almost every file reads these. They are compiled once, for all packages and again for all tests. That needs
+# the same options everywhere, so the libraries may not add theirs, which say nothing to their headers.
+set(precompiled <algorithm> <array> <atomic> <bitset> <charconv> <chrono> <cmath> <filesystem> <fmt/format.h>
+    <functional> <limits> <map> <memory> <mutex> <numbers> <optional> <set> <span> <string> <string_view>
+    <tl/expected.hpp> <variant> <vector>)
+set(precompiled_for_tests ${precompiled} <gmock/gmock.h> <gtest/gtest.h>)
+foreach(library libzip sqlite3 rtmidi fluidsynth sdl2)
+    set_property(TARGET PkgConfig::${library} PROPERTY INTERFACE_COMPILE_OPTIONS "")
+endforeach()
+
+function(zorv_precompile target first headers)
+    if(target STREQUAL first)
+        target_precompile_headers(${target} PRIVATE ${${headers}})
+    else()
+        target_precompile_headers(${target} REUSE_FROM ${first})
+    endif()
+endfunction()
+
 function(zorv_package name)
     cmake_parse_arguments(ARG "" "" USES ${ARGN})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp)
@@ -29,6 +47,7 @@ function(zorv_package name)
         add_library(zorv-${name} STATIC ${sources})
         target_include_directories(zorv-${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
         target_link_libraries(zorv-${name} PUBLIC ${ARG_USES})
+        zorv_precompile(zorv-${name} zorv-base precompiled)
     else()
         add_library(zorv-${name} INTERFACE)
         target_include_directories(zorv-${name} INTERFACE ${CMAKE_SOURCE_DIR}/src)
@@ -39,8 +58,9 @@ function(zorv_package name)
     if(tests)
         add_executable(tests-${name} ${tests})
         target_include_directories(tests-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-        target_compile_definitions(tests-${name} PRIVATE PROJECT_SOURCE="${CMAKE_SOURCE_DIR}")
+        target_compile_options(tests-${name} PRIVATE -O0)
         target_link_libraries(tests-${name} PRIVATE zorv-${name} GTest::gmock GTest::gtest_main)
+        zorv_precompile(tests-${name} tests-base precompiled_for_tests)
         gtest_discover_tests(tests-${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
                              PROPERTIES TIMEOUT 120)
     endif()

@@ -59,8 +59,9 @@ void viewers(benchmark::State& run) {
 BENCHMARK(viewers)->Arg(0)->Arg(10)->Iterations(1)->UseRealTime();
 
 void version(benchmark::State& run) {
+    const std::string command = test::program.string() + " --version >/dev/null";
     for (auto _ : run)
-        if (std::system(PROGRAM " --version >/dev/null") != 0) run.SkipWithError("the program fails");
+        if (std::system(command.c_str()) != 0) run.SkipWithError("the program fails");
 }
 BENCHMARK(version)->UseRealTime()->Unit(benchmark::kMillisecond);
 

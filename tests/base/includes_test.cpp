@@ -1,5 +1,7 @@
 // A package may include only packages above it. One wrong #include is how a house loses its floors.
 
+#include "places.hpp"
+
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -32,7 +34,7 @@ bool names(const std::string& list, const std::string& word) {
 } // namespace
 
 TEST(Includes, PackagesIncludeOnlyPackagesAboveThem) {
-    const fs::path source = fs::path(PROJECT_SOURCE) / "src";
+    const fs::path source = zorv::test::project / "src";
     for (const auto& entry : fs::recursive_directory_iterator(source)) {
         if (entry.path().extension() != ".hpp" && entry.path().extension() != ".cpp") continue;
         const std::string package = fs::relative(entry.path(), source).begin()->string();

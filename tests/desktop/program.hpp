@@ -4,6 +4,7 @@
 #include "base/files.hpp"
 #include "base/numbers.hpp"
 #include "base/random.hpp"
+#include "places.hpp"
 
 #include <csignal>
 #include <cstdio>
@@ -20,7 +21,7 @@ public:
     /// `through` is a command that runs the program, as in {"xvfb-run"}.
     explicit Program(std::vector<std::string> arguments, std::vector<std::string> through = {}) {
         std::vector<std::string> words = std::move(through);
-        words.insert(words.end(), {PROGRAM, "--data-dir", folder_});
+        words.insert(words.end(), {test::program, "--data-dir", folder_});
         words.insert(words.end(), arguments.begin(), arguments.end());
         std::vector<char*> command;
         for (std::string& word : words) command.push_back(word.data());

@@ -64,7 +64,7 @@ TEST(Program, KeepsToAGivenPort) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 TEST(Program, ShowsTheInterfaceInItsWindow) {
-    Program program({"--port", "0", "--ui-dist", PROJECT_SOURCE "/tests/desktop/interface"},
+    Program program({"--port", "0", "--ui-dist", test::project / "tests/desktop/interface"},
                     {"xvfb-run", "-a"});
     EXPECT_EQ(program.wait(), 0) << "the page's script ends the program when it has seen live frames";
 }

@@ -24,7 +24,7 @@ std::string first_lesson(const std::string& readme, u16 port) {
 TEST(Readme, ShowsAFirstLessonThatWorks) {
     Program program({"--server-only", "--port", "0"});
     const Path script = std::filesystem::temp_directory_path() / ("readme-" + new_uuid());
-    ASSERT_TRUE(write_file(script, first_lesson(*read_file(PROJECT_SOURCE "/README.md"), program.port())));
+    ASSERT_TRUE(write_file(script, first_lesson(*read_file(test::project / "README.md"), program.port())));
     std::string said;
     if (std::FILE* shell = ::popen(("timeout 60 bash " + script.string() + " 2>&1").c_str(), "r")) {
         for (char line[4096]; std::fgets(line, sizeof line, shell);) said += line;
