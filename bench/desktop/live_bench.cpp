@@ -2,10 +2,15 @@
 
 #include "base/random.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/contents.hpp"
 #include "desktop/app/scheduler.hpp"
+#include "desktop/app/session_slot.hpp"
+#include "desktop/audio/host.hpp"
 #include "desktop/client.hpp"
 #include "desktop/http/server.hpp"
+#include "desktop/http/telemetry_feed.hpp"
 #include "engine/pieces.hpp"
+#include "midi/manager.hpp"
 #include "midi/scripted_midi.hpp"
 
 #include <benchmark/benchmark.h>

@@ -3,10 +3,14 @@
 #include "base/log.hpp"
 #include "base/platform.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/contents.hpp"
 #include "desktop/app/options.hpp"
 #include "desktop/app/scheduler.hpp"
+#include "desktop/audio/host.hpp"
 #include "desktop/http/server.hpp"
+#include "desktop/http/telemetry_feed.hpp"
 #include "desktop/window/window.hpp"
+#include "midi/devices.hpp"
 
 #include <csignal>
 #include <cstdio>
@@ -77,8 +81,8 @@ int run(const Options& options) {
         return 1;
     }
 
-    AppState state(paths, options.server_only ? "server" : "desktop", std::move(*contents),
-                   std::move(*audio));
+    AppState state(paths, options.server_only ? "server" : "desktop", std::move(*contents), std::move(*audio),
+                   system_midi_devices());
     Server server({all_routes(state), interface_folder}, state.telemetry);
     const auto port = listen(server, options);
     if (!port) return 1;

@@ -1,4 +1,7 @@
 #include "desktop/api.hpp"
+#include "desktop/app/active_account.hpp"
+#include "desktop/app/takes.hpp"
+#include "midi/manager.hpp"
 
 namespace zorv {
 namespace {

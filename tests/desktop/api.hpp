@@ -4,6 +4,8 @@
 
 #include "base/random.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/contents.hpp"
+#include "desktop/audio/host.hpp"
 #include "midi/scripted_midi.hpp"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,7 @@
 // Endless practice and skill practice, as a learner goes from wave to wave.
 
 #include "desktop/api.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "engine/simulated_player.hpp"
 
 namespace zorv {

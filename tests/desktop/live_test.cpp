@@ -1,9 +1,17 @@
 #include "desktop/api.hpp"
 #include "desktop/api/settings.hpp"
+#include "desktop/app/active_account.hpp"
+#include "desktop/app/ambient_player.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/metronome.hpp"
 #include "desktop/app/scheduler.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/sound_settings.hpp"
+#include "desktop/app/strings.hpp"
+#include "desktop/app/takes.hpp"
 #include "desktop/scripted_audio.hpp"
 #include "engine/pieces.hpp"
+#include "midi/manager.hpp"
 
 #include <fstream>
 #include <thread>

@@ -1,6 +1,7 @@
 // From the start of a lesson to what it brings.
 
 #include "desktop/api.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "engine/pieces.hpp"
 #include "engine/simulated_player.hpp"
 

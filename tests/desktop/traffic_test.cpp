@@ -2,6 +2,7 @@
 
 #include "desktop/api.hpp"
 #include "desktop/app/scheduler.hpp"
+#include "desktop/http/telemetry_feed.hpp"
 #include "engine/pieces.hpp"
 
 #include <random>

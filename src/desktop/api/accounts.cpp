@@ -2,10 +2,15 @@
 
 #include "desktop/api/accounts.hpp"
 
+#include "db/repository.hpp"
 #include "desktop/api/curriculum.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/active_account.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/sound_settings.hpp"
+#include "desktop/app/takes.hpp"
 
 namespace zorv {
 

@@ -1,6 +1,7 @@
 #pragma once
 // An account as every answer shows it.
 
+#include "db/records.hpp"
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
 

@@ -1,6 +1,7 @@
 // The interface tells which screen it shows, so that the music fits.
 
 #include "desktop/api/routes.hpp"
+#include "desktop/app/ambient_player.hpp"
 
 namespace zorv {
 

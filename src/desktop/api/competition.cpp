@@ -1,5 +1,6 @@
 // Ratings, matches and those to play against.
 
+#include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "engine/opponents.hpp"

@@ -3,9 +3,12 @@
 #include "base/text.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/trail.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/active_account.hpp"
 #include "desktop/app/attempt_history.hpp"
+#include "desktop/app/courses.hpp"
 
 #include <algorithm>
 #include <unordered_map>

@@ -1,6 +1,8 @@
 #pragma once
 // Which lessons a learner may play.
 
+#include "curriculum/records.hpp"
+#include "db/records.hpp"
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
 

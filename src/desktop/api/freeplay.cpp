@@ -3,6 +3,10 @@
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/metronome.hpp"
+#include "desktop/app/session_slot.hpp"
+#include "desktop/app/takes.hpp"
 
 namespace zorv {
 

@@ -2,8 +2,12 @@
 
 #include "base/numbers.hpp"
 #include "core/note_names.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/settings.hpp"
+#include "desktop/app/strings.hpp"
+#include "desktop/audio/guitar_input.hpp"
+#include "desktop/audio/host.hpp"
 #include "guitar/levels.hpp"
 #include "guitar/test_pluck.hpp"
 

@@ -1,6 +1,10 @@
 // What is plugged in, what is connected, and the instruments on the screen.
 
+#include "core/instrument.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/audio/guitar_input.hpp"
+#include "desktop/audio/host.hpp"
+#include "midi/manager.hpp"
 
 namespace zorv {
 

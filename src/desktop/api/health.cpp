@@ -1,8 +1,11 @@
 // How the program runs and what it is made of, and the request that ends it.
 
 #include "base/text.hpp"
+#include "curriculum/song_shelf.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/courses.hpp"
 #include "desktop/app/version.hpp"
+#include "desktop/audio/host.hpp"
 
 namespace zorv {
 

@@ -2,6 +2,8 @@
 
 #include "base/numbers.hpp"
 #include "base/text.hpp"
+#include "curriculum/song_shelf.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/songs.hpp"

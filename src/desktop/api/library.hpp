@@ -1,6 +1,8 @@
 #pragma once
 // What an account brings to the songs: some of them it has to buy, or to know from before.
 
+#include "curriculum/song_shelf.hpp"
+#include "db/records.hpp"
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
 

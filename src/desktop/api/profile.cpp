@@ -1,11 +1,13 @@
 // Where a learner stands in a course, and how to put them further along.
 
 #include "base/text.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/curriculum.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/course_standing.hpp"
+#include "desktop/app/courses.hpp"
 
 #include <algorithm>
 

@@ -1,5 +1,6 @@
 // What brings a learner back every day: quests, practice time and the streak.
 
+#include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/routes.hpp"
 

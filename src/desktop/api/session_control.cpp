@@ -1,6 +1,8 @@
 // Everything a learner can change while they practise.
 
 #include "desktop/api/routes.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "engine/session_rules.hpp"
 
 #include <algorithm>

@@ -1,8 +1,10 @@
 // The end of a practice session: with a result, or just so.
 
+#include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/practice_record.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/wave_result.hpp"
 
 namespace zorv {

@@ -3,6 +3,7 @@
 
 #include "desktop/api/errors.hpp"
 #include "desktop/api/settings.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
 #include "engine/duel.hpp"
 #include "perform/activity.hpp"

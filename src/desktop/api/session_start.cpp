@@ -1,5 +1,6 @@
 // From a lesson, a song or an instrument to a session that waits for its player.
 
+#include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/backing_dto.hpp"
 #include "desktop/api/routes.hpp"

@@ -2,10 +2,13 @@
 
 #include "base/numbers.hpp"
 #include "base/text.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/sound_settings.hpp"
+#include "desktop/audio/host.hpp"
 #include "midi/keyboard_size.hpp"
+#include "midi/manager.hpp"
 
 #include <algorithm>
 

@@ -2,6 +2,8 @@
 
 #include "engine/shop.hpp"
 #include "base/numbers.hpp"
+#include "curriculum/song_shelf.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/library.hpp"
 #include "desktop/api/routes.hpp"

@@ -4,6 +4,8 @@
 #include "base/numbers.hpp"
 #include "base/random.hpp"
 #include "base/text.hpp"
+#include "curriculum/song_shelf.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/library.hpp"
 #include "desktop/api/parameters.hpp"

@@ -8,6 +8,7 @@
 #include "core/parts.hpp"
 #include "core/xml.hpp"
 #include "curriculum/library.hpp"
+#include "curriculum/song_shelf.hpp"
 #include "desktop/api/parameters.hpp"
 #include "engine/fingering.hpp"
 

@@ -2,6 +2,7 @@
 // The scores of library songs, ready to practise.
 
 #include "core/score.hpp"
+#include "db/records.hpp"
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
 

@@ -4,6 +4,7 @@
 #include "curriculum/trail.hpp"
 #include "desktop/api/curriculum.hpp"
 #include "desktop/app/attempt_history.hpp"
+#include "desktop/app/courses.hpp"
 
 #include <algorithm>
 #include <cmath>

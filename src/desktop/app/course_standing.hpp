@@ -1,6 +1,8 @@
 #pragma once
 // How far a learner has come on an instrument, by the course and by what they played lately.
 
+#include "curriculum/records.hpp"
+#include "curriculum/skills.hpp"
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
 

@@ -1,7 +1,10 @@
 #include "desktop/app/live_input.hpp"
 
 #include "base/log.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
+#include "desktop/audio/host.hpp"
+#include "midi/manager.hpp"
 
 #include <algorithm>
 

@@ -1,8 +1,10 @@
 #include "desktop/app/practice_record.hpp"
 
 #include "base/numbers.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/curriculum.hpp"
 #include "desktop/app/attempt_history.hpp"
+#include "desktop/app/courses.hpp"
 #include "engine/achievements.hpp"
 
 #include <algorithm>

@@ -1,6 +1,14 @@
 #include "desktop/app/scheduler.hpp"
 
 #include "base/threads.hpp"
+#include "desktop/app/ambient_player.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/metronome.hpp"
+#include "desktop/app/session_slot.hpp"
+#include "desktop/app/state.hpp"
+#include "desktop/app/strings.hpp"
+#include "desktop/http/telemetry_feed.hpp"
+#include "midi/manager.hpp"
 
 #include <algorithm>
 

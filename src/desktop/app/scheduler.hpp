@@ -1,11 +1,11 @@
 #pragma once
 // The thread that makes everything live move.
 
-#include "desktop/app/state.hpp"
-
 #include <thread>
 
 namespace zorv {
+
+class AppState;
 
 class Scheduler {
 public:

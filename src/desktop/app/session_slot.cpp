@@ -1,9 +1,12 @@
 #include "desktop/app/session_slot.hpp"
 
 #include "curriculum/lesson_rules.hpp"
+#include "desktop/app/live_input.hpp"
 #include "desktop/app/metronome.hpp"
 #include "desktop/app/state.hpp"
+#include "desktop/audio/host.hpp"
 #include "engine/accompaniment.hpp"
+#include "midi/manager.hpp"
 
 #include <algorithm>
 

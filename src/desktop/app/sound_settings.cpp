@@ -3,8 +3,16 @@
 #include "base/log.hpp"
 #include "base/numbers.hpp"
 #include "base/text.hpp"
+#include "db/repository.hpp"
 #include "desktop/api/settings.hpp"
+#include "desktop/app/ambient_player.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
+#include "desktop/app/strings.hpp"
+#include "desktop/audio/guitar_input.hpp"
+#include "desktop/audio/host.hpp"
+#include "midi/manager.hpp"
 
 #include <algorithm>
 #include <cmath>

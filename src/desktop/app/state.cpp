@@ -1,7 +1,19 @@
 #include "desktop/app/state.hpp"
 
 #include "base/log.hpp"
+#include "desktop/api/telemetry.hpp"
+#include "desktop/app/active_account.hpp"
+#include "desktop/app/ambient_player.hpp"
+#include "desktop/app/contents.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/metronome.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/sound_settings.hpp"
+#include "desktop/app/strings.hpp"
+#include "desktop/app/takes.hpp"
+#include "desktop/audio/guitar_input.hpp"
+#include "desktop/http/telemetry_feed.hpp"
+#include "midi/manager.hpp"
 
 #include <fmt/ranges.h>
 
@@ -37,15 +49,40 @@ void renew_monitor_settings(Repository& store, const std::string& account_id) {
 
 } // namespace
 
+struct AppState::Parts {
+    Parts(AppState& state, const Path& recordings, Contents contents, std::unique_ptr<AudioHost> host,
+          std::shared_ptr<MidiDevices> devices)
+        : courses(std::move(contents.courses)), shelf(std::move(contents.shelf)), midi(std::move(devices)),
+          metronome(*host), music(*host), takes(recordings),
+          telemetry([&state] { return json::compact(state.telemetry_frame()); }), strings(state), audio(std::move(host)),
+          store(std::move(contents.store)) {}
+
+    const Courses courses;
+    const SongShelf shelf;
+    ActiveAccount active_account;
+    MidiManager midi;
+    SessionSlot session;
+    LiveInput input;
+    Metronome metronome;
+    AmbientPlayer music;
+    Takes takes;
+    TelemetryFeed telemetry;
+    Strings strings;
+    const std::unique_ptr<AudioHost> audio;
+    const std::unique_ptr<Repository> store; // closed first, because a device may hang
+};
+
 AppState::AppState(DataPaths paths, std::string mode, Contents contents, std::unique_ptr<AudioHost> audio,
                    std::shared_ptr<MidiDevices> midi)
-    : paths(std::move(paths)), mode(std::move(mode)), store(*contents.store),
-      courses(std::move(contents.courses)), shelf(std::move(contents.shelf)), audio(*audio),
-      midi(std::move(midi)), metronome(this->audio), music(this->audio), takes(this->paths.recordings_dir()),
-      telemetry([this] { return json::compact(telemetry_frame()); }), strings(*this),
-      audio_(std::move(audio)), store_(std::move(contents.store)),
-      guitar_input(
-          {this->audio.devices(), [this](auto samples, bool live) { return strings.hear(samples, live); }}) {
+    : parts_(std::make_unique<Parts>(*this, paths.recordings_dir(), std::move(contents), std::move(audio),
+                                     std::move(midi))),
+      paths(std::move(paths)), mode(std::move(mode)), store(*parts_->store), courses(parts_->courses),
+      shelf(parts_->shelf), active_account(parts_->active_account), audio(*parts_->audio), midi(parts_->midi),
+      session(parts_->session), input(parts_->input), metronome(parts_->metronome), music(parts_->music),
+      takes(parts_->takes), telemetry(parts_->telemetry), strings(parts_->strings),
+      guitar_input_(std::make_unique<GuitarInput>(GuitarInput::Setup{
+          this->audio.devices(), [this](auto samples, bool live) { return strings.hear(samples, live); }})),
+      guitar_input(*guitar_input_) {
     this->audio.attach_monitor_input(guitar_input.monitor(), output_rate);
     connect_keyboards(this->midi);
     const auto accounts = store.list_accounts();
@@ -55,6 +92,10 @@ AppState::AppState(DataPaths paths, std::string mode, Contents contents, std::un
     active_account.select(accounts->front().id);
     apply_account_settings(*this, accounts->front().id);
 }
+
+AppState::~AppState() = default;
+
+f64 AppState::clock_ms() const { return audio.clock_ms(); }
 
 void AppState::shut_down() {
     std::vector<std::function<void()>> calls;

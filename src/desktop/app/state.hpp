@@ -1,55 +1,67 @@
 #pragma once
 // What all threads and handlers of the running program share. main owns it; everybody else borrows it and has
-// ended before it goes.
+// ended before it goes. The parts are only named here: a file includes the headers of those that it uses.
 
-#include "desktop/api/telemetry.hpp"
-#include "desktop/app/active_account.hpp"
-#include "desktop/app/ambient_player.hpp"
-#include "desktop/app/contents.hpp"
-#include "desktop/app/live_input.hpp"
-#include "desktop/app/metronome.hpp"
-#include "desktop/app/session_slot.hpp"
-#include "desktop/app/strings.hpp"
-#include "desktop/app/takes.hpp"
-#include "desktop/audio/guitar_input.hpp"
-#include "desktop/audio/host.hpp"
-#include "desktop/http/telemetry_feed.hpp"
-#include "midi/manager.hpp"
+#include "base/types.hpp"
+#include "desktop/app/paths.hpp"
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 namespace zorv {
 
+class ActiveAccount;
+class AmbientPlayer;
+class AudioHost;
+class Courses;
+class GuitarInput;
+class LiveInput;
+class Metronome;
+class MidiDevices;
+class MidiManager;
+class Repository;
+class SessionSlot;
+class SongShelf;
+class Strings;
+class Takes;
+class TelemetryFeed;
+struct Contents;
+struct TelemetryFrame;
+
 constexpr std::string_view log_target = "zorv_desktop::state";
 
 class AppState {
+    struct Parts;
+    const std::unique_ptr<Parts> parts_;
+
 public:
     /// `mode` is "desktop" or "server". Works from the start as the active account wishes.
     AppState(DataPaths paths, std::string mode, Contents contents, std::unique_ptr<AudioHost> audio,
-             std::shared_ptr<MidiDevices> midi = system_midi_devices());
+             std::shared_ptr<MidiDevices> midi);
+    ~AppState();
 
     const DataPaths paths;
     const std::string mode;
     Repository& store;
-    const Courses courses;
-    const SongShelf shelf;
-    ActiveAccount active_account;
+    const Courses& courses;
+    const SongShelf& shelf;
+    ActiveAccount& active_account;
     AudioHost& audio;
-    MidiManager midi;
-    SessionSlot session;
-    LiveInput input;
-    Metronome metronome;
-    AmbientPlayer music;
-    Takes takes;
-    TelemetryFeed telemetry;
-    Strings strings;
+    MidiManager& midi;
+    SessionSlot& session;
+    LiveInput& input;
+    Metronome& metronome;
+    AmbientPlayer& music;
+    Takes& takes;
+    TelemetryFeed& telemetry;
+    Strings& strings;
 
     /// The time that sessions run by.
-    f64 clock_ms() const { return audio.clock_ms(); }
+    f64 clock_ms() const;
     TelemetryFrame telemetry_frame();
 
     /// Begins the orderly end of the program. Callable from any thread; only the first call counts.
@@ -59,14 +71,14 @@ public:
     void on_shut_down(std::function<void()> call);
 
 private:
-    const std::unique_ptr<AudioHost> audio_;
-    const std::unique_ptr<Repository> store_; // closed first, because a device may hang
     std::atomic<bool> stopping_ = false;
     std::mutex mutex_; // guards the next line
     std::vector<std::function<void()>> shut_down_calls_;
+    // Its sound goes to `strings`, and so to all of the above: it ends first.
+    const std::unique_ptr<GuitarInput> guitar_input_;
 
 public:
-    GuitarInput guitar_input; // its sound goes to `strings`, and so to all of the above: it ends first
+    GuitarInput& guitar_input;
 };
 
 } // namespace zorv

@@ -2,7 +2,10 @@
 
 #include "base/numbers.hpp"
 #include "core/note_names.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
+#include "desktop/audio/guitar_input.hpp"
+#include "desktop/audio/host.hpp"
 
 #include <algorithm>
 #include <utility>

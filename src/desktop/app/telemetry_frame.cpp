@@ -1,7 +1,13 @@
 // The picture of the live state. Each part is taken under its own lock, so it is no single moment.
 
 #include "core/note_names.hpp"
+#include "desktop/api/telemetry.hpp"
+#include "desktop/app/live_input.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
+#include "desktop/app/strings.hpp"
+#include "desktop/audio/guitar_input.hpp"
+#include "midi/manager.hpp"
 
 namespace zorv {
 

@@ -1,8 +1,12 @@
 #pragma once
 // What a finished wave of endless practice pays, and what it tells about the learner.
 
+#include "compose/learner.hpp"
+#include "compose/wave.hpp"
 #include "desktop/api/errors.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
+#include "engine/session_summary.hpp"
 
 namespace zorv {
 

@@ -2,6 +2,7 @@
 
 #include "base/log.hpp"
 #include "base/threads.hpp"
+#include "desktop/http/telemetry_socket.hpp"
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/signal_set.hpp>
@@ -9,7 +10,6 @@
 #include <boost/asio/write.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
-#include <boost/beast/websocket.hpp>
 #include <csignal>
 #include <set>
 
@@ -29,7 +29,6 @@ constexpr int handler_threads = 16;
 constexpr auto patience = 2s; // for running answers when the server stops
 
 class Connection;
-class TelemetrySocket;
 
 std::string text(beast::string_view view) { return {view.data(), view.size()}; }
 
@@ -71,78 +70,6 @@ struct Server::Core {
 };
 
 namespace {
-
-/// Sends live frames until the client leaves.
-class TelemetrySocket : public std::enable_shared_from_this<TelemetrySocket> {
-public:
-    TelemetrySocket(Server::Core& core, beast::tcp_stream stream)
-        : core_(core), stream_(std::move(stream)), tick_(core.io) {
-        core_.sockets.insert(this);
-    }
-    ~TelemetrySocket() { core_.sockets.erase(this); }
-
-    void start(http::request<http::string_body> request) {
-        request_ = std::move(request);
-        stream_.auto_fragment(false);
-        stream_.async_accept(request_, [self = shared_from_this()](error_code error) {
-            if (error) return;
-            self->listener_.emplace(self->core_.telemetry);
-            self->read();
-            self->tick();
-            self->send();
-        });
-    }
-
-    /// The next frame, unless one is on its way or there is none.
-    void send() {
-        if (sending_ || !listener_) return;
-        sending_ = snapshots_due_ > 0 ? listener_->skip_to_now() : listener_->next();
-        if (!sending_) return;
-        if (snapshots_due_ > 0) --snapshots_due_;
-        stream_.async_write(asio::buffer(*sending_),
-                            [self = shared_from_this()](error_code error, std::size_t) {
-                                if (error) return self->close();
-                                self->sending_.reset();
-                                self->send();
-                            });
-    }
-
-    void close() {
-        listener_.reset();
-        tick_.cancel();
-        beast::get_lowest_layer(stream_).close();
-    }
-
-private:
-    /// Clients have nothing to say here, but pings are answered and the end is seen by reading.
-    void read() {
-        stream_.async_read(received_, [self = shared_from_this()](error_code error, std::size_t) {
-            if (error) return self->close();
-            self->received_.clear();
-            self->read();
-        });
-    }
-
-    /// Keeps the picture alive when the scheduler is held up.
-    void tick() {
-        tick_.expires_after(200ms);
-        tick_.async_wait([self = shared_from_this()](error_code error) {
-            if (error || !self->listener_) return; // the tick may have come before it was cancelled
-            self->snapshots_due_ = 1;
-            self->tick();
-            self->send();
-        });
-    }
-
-    Server::Core& core_;
-    beast::websocket::stream<beast::tcp_stream> stream_;
-    asio::steady_timer tick_;
-    http::request<http::string_body> request_;
-    beast::flat_buffer received_;
-    std::optional<TelemetryFeed::Listener> listener_;
-    int snapshots_due_ = 2; // one as a greeting, one for the first tick
-    TelemetryFeed::Text sending_;
-};
 
 /// Reads one request after the other and sends what the site answers.
 class Connection : public std::enable_shared_from_this<Connection> {
@@ -252,7 +179,7 @@ private:
 
     void open_socket() {
         if (core_.stopping) return close();
-        std::make_shared<TelemetrySocket>(core_, std::move(stream_))->start(parser_->release());
+        open_telemetry_socket(std::move(stream_), parser_->release(), core_.telemetry, core_.sockets);
     }
 
     /// Closing with bytes unread would take the answer away from the client: read on for a while.
