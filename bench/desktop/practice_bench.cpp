@@ -1,6 +1,5 @@
 // What a learner waits for: the course, the songs and the shop, the start of a lesson, a change while it
-// runs, and its result. The account has 2,000 takes behind it, or as
-// many waves of endless practice.
+// runs, and its result. The account has 5,000 takes behind it, or as many waves of endless practice.
 
 #include "base/random.hpp"
 #include "db/repository.hpp"
@@ -21,7 +20,7 @@ public:
         const std::string account = post("accounts", R"({"display_name":"Ada","avatar_id":""})");
         id_ = account.substr(account.find(R"({"id":")") + 7, 36);
         auto store = Repository::open(program_.folder() / "quillomere.db").value();
-        for (int i = 0; i < 2000; ++i) store->insert_attempt((this->*take)(i)).value();
+        for (int i = 0; i < 5000; ++i) store->insert_attempt((this->*take)(i)).value();
     }
 
     std::string post(const std::string& path, const std::string& body) {

@@ -205,6 +205,28 @@ CREATE TABLE IF NOT EXISTS weekly_challenges (
 ALTER TABLE song_hand_configs ADD COLUMN difficulty INTEGER;
 ALTER TABLE song_hand_configs ADD COLUMN difficulty_mu REAL;
 )sql"},
+    // What counts of a take after years stands in one index, so that its long breakdown need not be read.
+    {7, "V007_attempt_outcomes", R"sql(
+ALTER TABLE performance_attempts ADD COLUMN details TEXT
+    AS (IIF(json_valid(breakdown_json), breakdown_json, '{}'));
+ALTER TABLE performance_attempts ADD COLUMN passed INTEGER
+    AS (IFNULL(json_type(details, '$.passed') = 'true', 0));
+ALTER TABLE performance_attempts ADD COLUMN stars INTEGER
+    AS (IIF(json_type(details, '$.stars') = 'integer', MIN(MAX(json_extract(details, '$.stars'), 0), 255), 0));
+ALTER TABLE performance_attempts ADD COLUMN practice_mode TEXT
+    AS (IIF(json_type(details, '$.practice_mode') = 'text', json_extract(details, '$.practice_mode'), ''));
+ALTER TABLE performance_attempts ADD COLUMN hand_filter TEXT
+    AS (IIF(json_type(details, '$.hand_filter') = 'text', json_extract(details, '$.hand_filter'), ''));
+ALTER TABLE performance_attempts ADD COLUMN used_sustain_pedal INTEGER
+    AS (IFNULL(json_type(details, '$.used_sustain_pedal') = 'true', 0));
+ALTER TABLE performance_attempts ADD COLUMN tempo_factor REAL
+    AS (IIF(json_type(details, '$.tempo_factor') IN ('integer', 'real'), json_extract(details, '$.tempo_factor'), 1.0));
+ALTER TABLE performance_attempts ADD COLUMN avg_offset_ms REAL
+    AS (IIF(json_type(details, '$.avg_offset_ms') IN ('integer', 'real'), json_extract(details, '$.avg_offset_ms'), NULL));
+CREATE INDEX idx_attempts_outcomes ON performance_attempts(
+    account_id, recorded_at DESC, mode, source_id, instrument, accuracy, max_combo, notes_hit, notes_total,
+    passed, stars, practice_mode, hand_filter, used_sustain_pedal, tempo_factor, avg_offset_ms);
+)sql"},
 };
 
 /// Only a missing row means "not applied": a file that can't be read must not be migrated again.

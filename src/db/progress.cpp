@@ -91,6 +91,21 @@ DbResult<std::vector<PerformanceAttempt>> Repository::list_attempts(std::string_
     });
 }
 
+DbResult<std::vector<AttemptOutcome>> Repository::list_outcomes(std::string_view account_id) {
+    return database_->read([&](Connection& db) {
+        ensure_account(db, account_id);
+        return db.list<AttemptOutcome>(
+            select<AttemptOutcome>("WHERE account_id = ?1 ORDER BY recorded_at DESC LIMIT 2000"), account_id);
+    });
+}
+
+DbResult<std::optional<std::string>> Repository::breakdown(const AttemptOutcome& take) {
+    return database_->read([&](Connection& db) {
+        return db.find<std::string>("SELECT breakdown_json FROM performance_attempts WHERE rowid = ?1",
+                                    take.rowid);
+    });
+}
+
 DbResult<i64> Repository::practice_ms(std::string_view account_id, Day day) {
     return database_->read([&](Connection& db) {
         return *db.find<i64>(R"sql(

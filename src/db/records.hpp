@@ -93,6 +93,26 @@ struct PerformanceAttempt {
     Instant recorded_at;
 };
 
+/// What counts of a take for good. The rest of its breakdown is read with Repository::breakdown.
+struct AttemptOutcome {
+    i64 rowid = 0; // until the next change of the store
+    std::string mode;
+    std::string source_id;
+    std::string instrument;
+    f64 accuracy = 0.0;
+    i32 max_combo = 0;
+    i32 notes_hit = 0;
+    i32 notes_total = 0;
+    // From the breakdown. What is missing there, or of another kind, reads as what stands here.
+    bool passed = false;
+    u8 stars = 0;
+    std::string practice_mode;
+    std::string hand_filter;
+    bool used_sustain_pedal = false;
+    f64 tempo_factor = 1.0;
+    std::optional<f64> avg_offset_ms;
+};
+
 struct LibrarySong {
     std::string id;
     std::optional<std::string> owner_account_id; // none: a built-in song

@@ -58,6 +58,10 @@ public:
     /// Newest first; of one lesson, song or challenge when `source_id` is given.
     DbResult<std::vector<PerformanceAttempt>>
     list_attempts(std::string_view account_id, std::optional<std::string_view> source_id, std::size_t limit);
+    /// The last 2,000 takes, newest first: all that progress, songs and achievements are made of. Reads a
+    /// single index, so that it stays quick.
+    DbResult<std::vector<AttemptOutcome>> list_outcomes(std::string_view account_id);
+    DbResult<std::optional<std::string>> breakdown(const AttemptOutcome& take);
     /// Milliseconds practised on that UTC day, a take counting for half an hour at most. 0 for an unknown
     /// account.
     DbResult<i64> practice_ms(std::string_view account_id, Day day);

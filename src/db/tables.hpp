@@ -35,6 +35,9 @@ DB_TABLE(PerformanceAttempt, "performance_attempts",
          id, account_id, mode, source_id, instrument, score, accuracy, timing_accuracy, pitch_accuracy,
          max_combo, notes_hit, notes_total, xp_earned, coins_earned, recording_path, breakdown_json,
          recorded_at)
+DB_TABLE(AttemptOutcome, "performance_attempts",
+         rowid, mode, source_id, instrument, accuracy, max_combo, notes_hit, notes_total, passed, stars,
+         practice_mode, hand_filter, used_sustain_pedal, tempo_factor, avg_offset_ms)
 DB_TABLE(LibrarySong, "library_songs",
          id, owner_account_id, title, composer, instrument, difficulty, duration_secs, bpm, source_format,
          file_path, hand_config_json, metadata_json, created_at, updated_at)

@@ -100,6 +100,28 @@ TEST_F(AccountData, LessonsKeepTheBestOfAllTries) {
     EXPECT_EQ(error_of(store->list_lesson_progress("nobody")), "record not found: account 'nobody'");
 }
 
+// Whatever other programs and older versions have written there.
+TEST_F(AccountData, OutcomesReadOnlyWhatABreakdownReallySays) {
+    const auto outcome = [&](const char* breakdown) {
+        take("song", monday, breakdown);
+        const AttemptOutcome read = value_of(store->list_outcomes(ada)).at(0);
+        EXPECT_EQ(value_of(store->breakdown(read)), breakdown);
+        sql([](Connection& db) { db.script("DELETE FROM performance_attempts"); });
+        return fmt::format("{} {} {} {} {} {} {}", read.passed, read.stars, read.practice_mode,
+                           read.hand_filter, read.used_sustain_pedal, read.tempo_factor,
+                           read.avg_offset_ms.value_or(-1));
+    };
+    const std::string nothing = "false 0   false 1 -1";
+    EXPECT_EQ(outcome(R"({"passed":true,"stars":2,"practice_mode":"continuous","hand_filter":"both",
+                          "used_sustain_pedal":true,"tempo_factor":1.25,"avg_offset_ms":-12})"),
+              "true 2 continuous both true 1.25 -12");
+    EXPECT_EQ(outcome(R"({"passed":1,"stars":2.5,"practice_mode":3,"hand_filter":null,
+                          "used_sustain_pedal":"true","tempo_factor":"2","avg_offset_ms":[]})"),
+              nothing);
+    EXPECT_EQ(outcome(R"({"stars":99999999999999999999})"), "false 255   false 1 -1");
+    for (const char* breakdown : {"", "no JSON", "[1]", "null", "{}"}) EXPECT_EQ(outcome(breakdown), nothing);
+}
+
 TEST_F(AccountData, TakesAreListedNewestFirst) {
     // The fraction of a second is written only when there is one: the order must not depend on it.
     take("a", monday);

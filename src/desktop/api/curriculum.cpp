@@ -32,11 +32,6 @@ JSON_RECORD(LessonProgressDto, KEY(account_id), KEY(lesson_id), KEY(status), KEY
             KEY(best_timing_avg_ms), KEY(weak_measures_json), KEY(first_completed_at), KEY(updated_at),
             KEY(legacy_credit))
 
-struct Outcome {
-    json::Value practice_mode, passed, avg_offset_ms;
-};
-JSON_RECORD(Outcome, KEY(practice_mode, Dflt), KEY(passed, Dflt), KEY(avg_offset_ms, Dflt))
-
 struct Weaknesses {
     json::Value weak_measures;
 };
@@ -46,24 +41,24 @@ JSON_RECORD(Weaknesses, KEY(weak_measures, Dflt))
 struct LessonTakes {
     i32 passed{};
     std::optional<f64> closest_offset_ms;
-    std::string weak_measures = "[]"; // of the newest take
+    const AttemptOutcome* newest{};
 
-    void add_older(const PerformanceAttempt& take) {
-        const auto outcome = read_breakdown<Outcome>(take);
-        if (is_demo(outcome.practice_mode)) return;
-        if (!std::exchange(has_newest_, true)) {
-            const auto newest = read_breakdown<Weaknesses>(take);
-            if (!newest.weak_measures.is_null()) weak_measures = json::compact(newest.weak_measures);
-        }
-        passed += outcome.passed.boolean().value_or(false);
-        const auto offset = outcome.avg_offset_ms.number();
+    void add_older(const AttemptOutcome& take) {
+        if (is_demo(take)) return;
+        if (!newest) newest = &take;
+        passed += take.passed;
+        const auto offset = take.avg_offset_ms;
         if (offset && (!closest_offset_ms || std::abs(*offset) < std::abs(*closest_offset_ms)))
             closest_offset_ms = offset;
     }
-
-private:
-    bool has_newest_{};
 };
+
+/// As JSON.
+Result<std::string, ApiError> weak_measures(AppState& state, const AttemptOutcome* take) {
+    const auto breakdown = take ? TRY(state.store.breakdown(*take)) : std::nullopt;
+    const auto weak = read_breakdown<Weaknesses>(breakdown.value_or("{}")).weak_measures;
+    return weak.is_null() ? "[]" : json::compact(weak);
+}
 
 LessonProgressDto progress_dto(const LessonProgress& row, const LessonTakes& takes) {
     LessonProgressDto progress;
@@ -74,7 +69,6 @@ LessonProgressDto progress_dto(const LessonProgress& row, const LessonTakes& tak
     progress.attempts_count = row.attempts;
     progress.passed_count = takes.passed;
     progress.best_timing_avg_ms = takes.closest_offset_ms.value_or(0);
-    progress.weak_measures_json = takes.weak_measures;
     if (row.completed_at) progress.first_completed_at = answer_text(*row.completed_at);
     if (const auto changed = row.last_attempted_at ? row.last_attempted_at : row.completed_at)
         progress.updated_at = answer_text(*changed);
@@ -89,8 +83,8 @@ Result<CourseProgress, ApiError> course_progress(AppState& state, const CourseMa
     const auto rows = TRY(state.store.list_lesson_progress(account_id));
     std::unordered_map<std::string_view, LessonTakes> takes;
     for (const LessonProgress& row : rows) takes[row.lesson_id];
-    const auto attempts = TRY(state.store.list_attempts(account_id, {}, 2000));
-    for (const PerformanceAttempt& attempt : attempts)
+    const auto attempts = TRY(state.store.list_outcomes(account_id));
+    for (const AttemptOutcome& attempt : attempts)
         if (const auto lesson = takes.find(attempt.source_id); lesson != takes.end())
             lesson->second.add_older(attempt);
 
@@ -98,8 +92,11 @@ Result<CourseProgress, ApiError> course_progress(AppState& state, const CourseMa
     for (const UnitDef& unit : course.units)
         for (const LessonDef& lesson : unit.lessons) progress[lesson.id];
     for (const LessonProgress& row : rows)
-        if (const auto lesson = progress.find(row.lesson_id); lesson != progress.end())
-            lesson->second = progress_dto(row, takes[row.lesson_id]);
+        if (const auto lesson = progress.find(row.lesson_id); lesson != progress.end()) {
+            const LessonTakes& played = takes[row.lesson_id];
+            lesson->second = progress_dto(row, played);
+            lesson->second.weak_measures_json = TRY(weak_measures(state, played.newest));
+        }
     const std::string time = answer_text(now());
     for (auto& [id, lesson] : progress) {
         lesson.account_id = account_id;

@@ -15,11 +15,6 @@ namespace zorv {
 
 namespace {
 
-struct Outcome {
-    json::Value practice_mode, stars;
-};
-JSON_RECORD(Outcome, KEY(practice_mode, Dflt), KEY(stars, Dflt))
-
 struct HandConfigRequest {
     u8 split_midi{};
     std::map<u64, Hand> track_overrides;
@@ -90,13 +85,11 @@ Result<Belongings, ApiError> belongings_of(AppState& state, std::string_view acc
     Belongings belongings;
     for (ShopUnlock& item : TRY(state.store.list_shop_unlocks(account_id)))
         belongings.bought.insert(std::move(item.item_id));
-    for (const PerformanceAttempt& attempt : TRY(state.store.list_attempts(account_id, {}, 2000))) {
-        if (attempt.mode != "library") continue;
-        const auto outcome = read_breakdown<Outcome>(attempt);
-        if (is_demo(outcome.practice_mode)) continue;
+    for (const AttemptOutcome& attempt : TRY(state.store.list_outcomes(account_id))) {
+        if (attempt.mode != "library" || is_demo(attempt)) continue;
         BestResult& best = belongings.results[attempt.source_id];
         best.accuracy_pct = std::max(best.accuracy_pct, attempt.accuracy);
-        best.stars = std::max(best.stars, saturate<i32>(outcome.stars.whole().value_or(0)));
+        best.stars = std::max(best.stars, i32{attempt.stars});
     }
     return belongings;
 }

@@ -9,13 +9,20 @@ namespace zorv {
 
 /// The keys of a take's breakdown that `Keys` names: a record of json::Values, which take whatever is there.
 /// All else is passed over, for breakdowns hold large lists.
+template <class Keys> Keys read_breakdown(std::string_view breakdown) {
+    return json::parse<Keys>(breakdown).value_or(Keys{});
+}
 template <class Keys> Keys read_breakdown(const PerformanceAttempt& attempt) {
-    return json::parse<Keys>(attempt.breakdown_json).value_or(Keys{});
+    return read_breakdown<Keys>(attempt.breakdown_json);
 }
 
 /// The program played and the learner listened: that is no result. Takes the breakdown's "practice_mode".
 inline bool is_demo(const json::Value& practice_mode) {
     return practice_mode.text() == json::name(PracticeMode::DemoListen);
+}
+
+inline bool is_demo(const AttemptOutcome& take) {
+    return take.practice_mode == json::name(PracticeMode::DemoListen);
 }
 
 /// How often a lesson was failed since it was last passed, of its last 20 takes. An unreadable store is no

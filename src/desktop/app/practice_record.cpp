@@ -102,32 +102,22 @@ Result<std::vector<std::string>, ApiError> record_lesson(AppState& state, const 
     return open_next_lessons(state, run);
 }
 
-struct RunDetails {
-    json::Value passed, stars, practice_mode, hand_filter, tempo_factor, used_sustain_pedal;
-};
-JSON_RECORD(RunDetails, KEY(passed, Dflt), KEY(stars, Dflt), KEY(practice_mode, Dflt), KEY(hand_filter, Dflt),
-            KEY(tempo_factor, Dflt), KEY(used_sustain_pedal, Dflt))
-
-AchievementRun achievement_run(const PerformanceAttempt& attempt) {
-    const auto details = read_breakdown<RunDetails>(attempt);
+AchievementRun achievement_run(const AttemptOutcome& attempt) {
     const u64 notes = saturate<u64>(attempt.notes_total), hits = saturate<u64>(attempt.notes_hit);
-    const bool passed = details.passed.boolean().value_or(false);
     return {
         .summary = {.total_target_notes = notes,
                     .notes_perfect = hits,
                     .notes_missed = notes - std::min(hits, notes),
                     .accuracy_pct = attempt.accuracy,
-                    .duration_score_pct = passed ? 90.0 : 50.0,
-                    .stars = saturate<u8>(details.stars.whole().value_or(0)),
-                    .passed = passed,
+                    .duration_score_pct = attempt.passed ? 90.0 : 50.0,
+                    .stars = attempt.stars,
+                    .passed = attempt.passed,
                     .max_combo = saturate<u32>(attempt.max_combo)},
         .instrument = parse_instrument(attempt.instrument).value_or(InstrumentKind::Piano),
-        .mode = json::from_name<PracticeMode>(details.practice_mode.text().value_or(""))
-                    .value_or(PracticeMode::Continuous),
-        .hand_filter =
-            json::from_name<HandFilter>(details.hand_filter.text().value_or("")).value_or(HandFilter::Both),
-        .tempo_factor = details.tempo_factor.number().value_or(1),
-        .used_sustain_pedal = details.used_sustain_pedal.boolean().value_or(false),
+        .mode = json::from_name<PracticeMode>(attempt.practice_mode).value_or(PracticeMode::Continuous),
+        .hand_filter = json::from_name<HandFilter>(attempt.hand_filter).value_or(HandFilter::Both),
+        .tempo_factor = attempt.tempo_factor,
+        .used_sustain_pedal = attempt.used_sustain_pedal,
         .is_lesson = attempt.mode == "lesson",
     };
 }
@@ -136,7 +126,7 @@ Result<AchievementStats, ApiError> achievement_stats(AppState& state, const Acco
     AchievementStats stats;
     stats.current_streak = saturate<u32>(account.current_streak);
     stats.longest_streak = saturate<u32>(account.longest_streak);
-    for (const PerformanceAttempt& attempt : TRY(state.store.list_attempts(account.id, {}, 2000)))
+    for (const AttemptOutcome& attempt : TRY(state.store.list_outcomes(account.id)))
         stats.add_run(achievement_run(attempt));
     for (const InstrumentKind instrument : all_instruments) {
         const auto rating = TRY(state.store.rating_or_default(account.id, id(instrument)));
