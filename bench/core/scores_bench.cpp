@@ -26,8 +26,8 @@ SongScore piece(std::size_t notes, InstrumentKind instrument = InstrumentKind::P
     return score;
 }
 
-void ReadMidi(benchmark::State& state) {
-    // The densest file there is: six bytes a note.
+/// The densest file there is: six bytes a note, 1 MB.
+std::string dense_midi() {
     std::string events;
     for (int i = 0; i < 166'000; ++i) {
         const char key = static_cast<char>(30 + i % 60);
@@ -37,10 +37,16 @@ void ReadMidi(benchmark::State& state) {
     const u32 size = static_cast<u32>(events.size());
     std::string bytes("MThd\0\0\0\6\0\0\0\1\x01\xE0MTrk", 18);
     for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(size >> shift);
-    bytes += events;
+    return bytes + events;
+}
+
+void ReadMidi(benchmark::State& state) {
+    const std::string bytes = dense_midi();
     for (auto _ : state) benchmark::DoNotOptimize(read_midi_bytes(bytes, ""));
     state.SetBytesProcessed(static_cast<i64>(state.iterations() * bytes.size()));
 }
+/// In a program that has read none yet, its memory comes fresh from the system.
+BENCHMARK(ReadMidi)->Name("ReadFirstMidi")->Unit(benchmark::kMillisecond)->Iterations(1);
 BENCHMARK(ReadMidi)->Unit(benchmark::kMillisecond);
 
 void AssignHands(benchmark::State& state) {

@@ -58,6 +58,32 @@ void viewers(benchmark::State& run) {
 }
 BENCHMARK(viewers)->Arg(0)->Arg(10)->Iterations(1)->UseRealTime();
 
+/// How often any of its threads wakes, with nobody there.
+void rest(benchmark::State& run) {
+    Program program({"--server-only", "--port", "0"});
+    program.port();
+    const auto wakes = [&] {
+        u64 sum = 0;
+        for (const auto& thread :
+             std::filesystem::directory_iterator(fmt::format("/proc/{}/task", program.process()))) {
+            const std::string status = read_start(thread.path() / "status", 4096).value_or("");
+            constexpr std::string_view before = "\nvoluntary_ctxt_switches:\t";
+            const std::string_view count =
+                std::string_view(status).substr(status.find(before) + before.size());
+            sum += parse_number<u64>(count.substr(0, count.find('\n'))).value_or(0);
+        }
+        return sum;
+    };
+    constexpr int seconds = 10;
+    std::this_thread::sleep_for(std::chrono::seconds(2)); // it is still settling down
+    for (auto _ : run) {
+        const u64 before = wakes();
+        std::this_thread::sleep_for(std::chrono::seconds(seconds));
+        run.counters["wakes_per_s"] = static_cast<f64>(wakes() - before) / seconds;
+    }
+}
+BENCHMARK(rest)->Iterations(1)->UseRealTime();
+
 void version(benchmark::State& run) {
     const std::string command = test::program.string() + " --version >/dev/null";
     for (auto _ : run)

@@ -41,10 +41,20 @@ public:
         return take(lock);
     }
 
-    /// Returns as soon as a message waits or the channel is closed, and when the time is up.
+    /// Returns as soon as a message waits, the channel is closed or somebody calls wake(), and when the time
+    /// is up.
     void wait(std::chrono::nanoseconds limit) {
         std::unique_lock lock(mutex_);
-        arrived_.wait_for(lock, limit, [&] { return closed_ || !messages_.empty(); });
+        arrived_.wait_for(lock, limit, [&] { return closed_ || woken_ || !messages_.empty(); });
+        woken_ = false;
+    }
+    /// Ends a wait(): the one that is on, or else the next one.
+    void wake() {
+        {
+            std::lock_guard lock(mutex_);
+            woken_ = true;
+        }
+        arrived_.notify_all();
     }
 
     std::optional<T> try_receive() {
@@ -72,6 +82,7 @@ private:
     std::condition_variable arrived_;
     std::deque<T> messages_;
     bool closed_ = false;
+    bool woken_ = false;
 };
 
 } // namespace zorv

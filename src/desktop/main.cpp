@@ -32,12 +32,20 @@ std::optional<Path> choose_interface(const Options& options, const Surroundings&
     return {};
 }
 
+/// A window finds the program on any port; people and scripts know only the one they named.
+bool needs_its_port(const Options& options) { return options.server_only || options.port_given; }
+
+void report_busy_port(const Options& options, std::string_view reason) {
+    log::error(log_target, "Failed to bind server on 127.0.0.1:{}: {}. Is Quillomere running already?",
+               options.port, reason);
+}
+
 /// The port that is served; none when there is none to be had.
 std::optional<u16> listen(Server& server, const Options& options) {
     auto port = server.listen(options.port);
     if (port) return *port;
-    if (options.server_only || options.port_given) {
-        log::error(log_target, "Failed to bind server on 127.0.0.1:{}: {}", options.port, port.error());
+    if (needs_its_port(options)) {
+        report_busy_port(options, port.error());
         return {};
     }
     log::warn(log_target, "Default port {} is already in use ({}); binding ephemeral port", options.port,
@@ -46,6 +54,12 @@ std::optional<u16> listen(Server& server, const Options& options) {
     if (port) return *port;
     log::error(log_target, "Failed to bind fallback server on 127.0.0.1:0: {}", port.error());
     return {};
+}
+
+/// Most faults at the start are those of a folder that is full or may not be written.
+void name_folder(const DataPaths& paths) {
+    log::error(log_target, "The data folder is {}. Choose another one with --data-dir",
+               std::filesystem::absolute(paths.data_root).string());
 }
 
 /// A worker may hang in a driver. The process waits for it a little longer than for the last answers.
@@ -58,6 +72,11 @@ void leave_at_the_latest() {
 }
 
 int run(const Options& options) {
+    // Here, because the first start makes all lessons and songs before the server can listen.
+    if (const auto port = Server::check_port(options.port); !port && needs_its_port(options)) {
+        report_busy_port(options, port.error());
+        return 1;
+    }
     const Surroundings here = look_around();
     const DataPaths paths = choose_paths(here, options.data_dir);
     const auto interface_folder = choose_interface(options, here, paths);
@@ -65,12 +84,14 @@ int run(const Options& options) {
         log::error(log_target,
                    "Failed to initialize Quillomere application state: Database error: i/o error: {}",
                    created.error().message());
+        name_folder(paths);
         return 1;
     }
 
     auto contents = open_contents(paths);
     if (!contents) {
         log::error(log_target, "Failed to initialize Quillomere application state: {}", contents.error());
+        name_folder(paths);
         return 1;
     }
 

@@ -54,6 +54,7 @@ MidiManager::~MidiManager() = default;
 std::optional<MidiInput> MidiManager::next_input() { return impl_->shared->inputs.try_receive(); }
 
 void MidiManager::wait_for_input(std::chrono::nanoseconds limit) { impl_->shared->inputs.wait(limit); }
+void MidiManager::wake_listener() { impl_->shared->inputs.wake(); }
 
 void MidiManager::press_virtual_key(u8 note, u8 velocity) {
     if (velocity & 0x7F)

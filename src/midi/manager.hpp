@@ -51,6 +51,8 @@ public:
     std::optional<MidiInput> next_input();
     /// Returns as soon as there is one, and when the time is up.
     void wait_for_input(std::chrono::nanoseconds limit);
+    /// Ends that wait: there is something else to do.
+    void wake_listener();
 
     /// The keyboard on the screen. Values are cut to 7 bits.
     void press_virtual_key(u8 note, u8 velocity);

@@ -1,6 +1,7 @@
 #include "desktop/api.hpp"
 
 #include "desktop/api/curriculum.hpp"
+#include "desktop/app/leftovers.hpp"
 #include "engine/pieces.hpp"
 
 namespace zorv {
@@ -165,6 +166,28 @@ TEST_F(Learning, ImportsSongsAndRemovesThem) {
     EXPECT_EQ(ask(removal), R"(200 {"deleted":true})");
     EXPECT_FALSE(std::filesystem::exists(file));
     EXPECT_THAT(ask(removal), StartsWith("404"));
+}
+
+TEST_F(Learning, AStartClearsWhatAKilledImportHasLeft) {
+    LibrarySong song;
+    song.id = "import_kept";
+    song.instrument = "piano";
+    song.owner_account_id = ada;
+    ASSERT_TRUE(state->store.import_song(song));
+    std::filesystem::create_directories(paths.imports_dir());
+    const auto stays = [&](const char* name, std::chrono::hours age) {
+        const Path file = paths.imports_dir() / name;
+        EXPECT_TRUE(write_file(file, "score"));
+        std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - age);
+        clear_leftovers(paths, state->store);
+        return std::filesystem::exists(file);
+    };
+    constexpr std::chrono::hours day(24), now(0);
+    EXPECT_TRUE(stays("import_kept.mid", day));
+    EXPECT_FALSE(stays("import_lost.mid", day));
+    EXPECT_FALSE(stays("import_kept.mid.0123456789abcdef.part", day));
+    EXPECT_TRUE(stays("import_new.mid", now)) << "another program may be about to store its song";
+    EXPECT_TRUE(stays("import_new.mid.0123456789abcdef.part", now));
 }
 
 TEST_F(Learning, SellsItemsAndSongs) {

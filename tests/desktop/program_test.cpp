@@ -73,7 +73,7 @@ TEST(Program, SaysWhenThereIsNoDisplay) {
     Program program({"--port", "0"}, {"env", "-u", "DISPLAY", "-u", "WAYLAND_DISPLAY"});
     EXPECT_NE(program.port(), 0);
     EXPECT_EQ(program.port(), 0);
-    EXPECT_THAT(program.log(), HasSubstr("failed to create desktop window"));
+    EXPECT_THAT(program.log(), HasSubstr("there is no display; --server-only"));
     EXPECT_EQ(program.wait(), 1);
 }
 

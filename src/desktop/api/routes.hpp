@@ -30,6 +30,7 @@ AddRoutes add_telemetry_routes;
 
 inline Router all_routes(AppState& state) {
     Router router;
+    router.after_changes([&state] { state.wake_scheduler(); }); // "play" sounds at once
     add_account_routes(router, state);
     add_ambient_routes(router, state);
     add_challenge_routes(router, state);

@@ -6,6 +6,7 @@
 #include "desktop/api/library.hpp"
 #include "desktop/api/songs.hpp"
 #include "desktop/app/attempt_history.hpp"
+#include "desktop/app/session_slot.hpp"
 
 #include <algorithm>
 #include <fmt/format.h>

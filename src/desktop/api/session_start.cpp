@@ -5,6 +5,7 @@
 #include "desktop/api/backing_dto.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/session_openers.hpp"
+#include "desktop/app/session_slot.hpp"
 
 #include <algorithm>
 

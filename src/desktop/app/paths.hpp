@@ -20,6 +20,7 @@ struct DataPaths {
     Path builtin_soundfont() const { return soundfonts_dir() / "quillomere_gm.sf2"; }
     Path curriculum_dir() const { return data_root / "curriculum"; }
     Path library_dir() const { return data_root / "library"; }
+    Path imports_dir() const { return library_dir() / "imports"; }
     Path recordings_dir() const { return data_root / "recordings"; }
 };
 

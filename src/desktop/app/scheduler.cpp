@@ -17,7 +17,8 @@ namespace zorv {
 namespace {
 
 constexpr f64 frame_ms = 16, session_step_ms = 2;
-constexpr f64 longest_step_ms = 250; // after the machine hung, a learner goes on where they were
+constexpr f64 longest_sleep_ms = 1000; // what forgot to wake the scheduler is late, not lost
+constexpr f64 longest_step_ms = 250;   // after the machine hung, a learner goes on where they were
 
 struct Moved {
     bool practising{}, playing{};
@@ -42,25 +43,31 @@ void hear_keyboards(AppState& state) {
     while (const auto input = state.midi.next_input()) hear(state, *input);
 }
 
-/// Returns when the next pass is due. A key that is struck before then is heard at once.
-f64 pass(AppState& state, f64 now_ms, f64 elapsed_ms) {
+struct Next {
+    f64 pass_ms; // a key that is struck before then is heard at once
+    bool playing;
+};
+Next pass(AppState& state, f64 now_ms, f64 elapsed_ms) {
     const auto [practising, playing, click_ms] = move_session_on(state, now_ms, elapsed_ms);
     const f64 music_ms = state.music.tick(now_ms, practising);
     hear_keyboards(state);
-    return std::min({click_ms, music_ms, now_ms + (playing ? session_step_ms : frame_ms)});
+    const bool live = practising || state.telemetry.has_listeners();
+    const f64 rest_ms = playing ? session_step_ms : live ? frame_ms : longest_sleep_ms;
+    return {std::min({click_ms, music_ms, now_ms + rest_ms}), playing};
 }
 
 void run(AppState& state) {
     f64 last_ms = state.clock_ms(), next_frame_ms = last_ms;
     while (!state.is_stopping()) {
         const f64 now_ms = state.clock_ms();
-        const f64 next_ms = pass(state, now_ms, now_ms - std::exchange(last_ms, now_ms));
+        const auto [next_ms, playing] = pass(state, now_ms, now_ms - std::exchange(last_ms, now_ms));
         if (now_ms >= next_frame_ms) {
             state.telemetry.publish();
             next_frame_ms = std::max(next_frame_ms + frame_ms, now_ms);
         }
         const std::chrono::duration<f64, std::milli> rest(std::max(next_ms - state.clock_ms(), 0.0));
         state.midi.wait_for_input(std::chrono::duration_cast<std::chrono::nanoseconds>(rest));
+        if (!playing) last_ms = state.clock_ms(); // what "play" has just started begins at its beginning
     }
 }
 

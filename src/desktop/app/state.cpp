@@ -54,8 +54,9 @@ struct AppState::Parts {
           std::shared_ptr<MidiDevices> devices)
         : courses(std::move(contents.courses)), shelf(std::move(contents.shelf)), midi(std::move(devices)),
           metronome(*host), music(*host), takes(recordings),
-          telemetry([&state] { return json::compact(state.telemetry_frame()); }), strings(state), audio(std::move(host)),
-          store(std::move(contents.store)) {}
+          telemetry([&state] { return json::compact(state.telemetry_frame()); },
+                    [this] { midi.wake_listener(); }),
+          strings(state), audio(std::move(host)), store(std::move(contents.store)) {}
 
     const Courses courses;
     const SongShelf shelf;
@@ -96,6 +97,7 @@ AppState::AppState(DataPaths paths, std::string mode, Contents contents, std::un
 AppState::~AppState() = default;
 
 f64 AppState::clock_ms() const { return audio.clock_ms(); }
+void AppState::wake_scheduler() { midi.wake_listener(); }
 
 void AppState::shut_down() {
     std::vector<std::function<void()>> calls;
@@ -104,6 +106,7 @@ void AppState::shut_down() {
         if (stopping_.exchange(true)) return;
         calls.swap(shut_down_calls_);
     }
+    wake_scheduler();
     for (const auto& call : calls) call();
     replace_session(*this, nullptr); // or an instrument on a cable would hold its last notes
 }

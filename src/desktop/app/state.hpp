@@ -64,6 +64,10 @@ public:
     f64 clock_ms() const;
     TelemetryFrame telemetry_frame();
 
+    /// The scheduler sleeps while nothing sounds and nobody looks. Whoever changes that wakes it; after each
+    /// request that may change something the router does.
+    void wake_scheduler();
+
     /// Begins the orderly end of the program. Callable from any thread; only the first call counts.
     void shut_down();
     bool is_stopping() const { return stopping_; }

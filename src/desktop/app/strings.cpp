@@ -2,6 +2,7 @@
 
 #include "base/numbers.hpp"
 #include "core/note_names.hpp"
+#include "desktop/app/live_input.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
 #include "desktop/audio/guitar_input.hpp"

@@ -88,7 +88,9 @@ std::optional<Response> Router::answer(Request& request) const {
         if (!value) return text_response(400, "Invalid URL: a part of the path is no valid text");
         request.params.emplace_back(route->segments[i].substr(1), std::move(*value));
     }
-    return method->answer(request);
+    Response response = method->answer(request);
+    if (method->name != "GET") changed_();
+    return response;
 }
 
 namespace router_detail {

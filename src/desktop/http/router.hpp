@@ -44,6 +44,9 @@ public:
         add("DELETE", path, usual_body_limit, answering<Input>(std::move(handler)));
     }
 
+    /// `call` follows every answer but those to GET.
+    void after_changes(std::function<void()> call) { changed_ = std::move(call); }
+
     std::size_t body_limit(const Request& request) const;
     /// None when no route has this path.
     std::optional<Response> answer(Request& request) const;
@@ -67,6 +70,7 @@ private:
     void add(std::string_view method, std::string_view path, std::size_t body_limit, Answer answer);
     const Route* find(std::string_view path) const;
 
+    std::function<void()> changed_ = [] {};
     std::vector<Route> routes_; // literal segments first, so that the first route that fits is the right one
 };
 

@@ -42,6 +42,22 @@ Response answer_or_apologise(const Site& site, Request request) {
     }
 }
 
+/// Returns the port.
+Result<u16, std::string> open(tcp::acceptor& acceptor, u16 port) {
+    const tcp::endpoint address(asio::ip::address_v4::loopback(), port);
+    error_code error;
+    acceptor.open(address.protocol(), error);
+    // A port is free again as soon as its last server has ended.
+    if (!error) acceptor.set_option(asio::socket_base::reuse_address(true), error);
+    if (!error) acceptor.bind(address, error);
+    if (!error) acceptor.listen(asio::socket_base::max_listen_connections, error);
+    const u16 chosen = error ? 0 : acceptor.local_endpoint(error).port();
+    if (!error) return chosen;
+    error_code ignored;
+    acceptor.close(ignored);
+    return fail(error.message());
+}
+
 } // namespace
 
 struct Server::Core {
@@ -260,21 +276,14 @@ Server::~Server() {
     wait();
 }
 
-Result<u16, std::string> Server::listen(u16 port) {
-    auto& acceptor = core_->acceptor;
-    const tcp::endpoint address(asio::ip::address_v4::loopback(), port);
-    error_code error;
-    acceptor.open(address.protocol(), error);
-    // A port is free again as soon as its last server has ended.
-    if (!error) acceptor.set_option(asio::socket_base::reuse_address(true), error);
-    if (!error) acceptor.bind(address, error);
-    if (!error) acceptor.listen(asio::socket_base::max_listen_connections, error);
-    const u16 chosen = error ? 0 : acceptor.local_endpoint(error).port();
-    if (!error) return chosen;
-    error_code ignored;
-    acceptor.close(ignored);
-    return fail(error.message());
+Result<void, std::string> Server::check_port(u16 port) {
+    asio::io_context io;
+    tcp::acceptor acceptor(io);
+    TRY(open(acceptor, port));
+    return {};
 }
+
+Result<u16, std::string> Server::listen(u16 port) { return open(core_->acceptor, port); }
 
 void Server::start(std::function<void(int signal)> on_signal) {
     core_->signals.add(SIGINT);

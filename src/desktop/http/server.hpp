@@ -16,6 +16,9 @@ public:
     Server(Site site, TelemetryFeed& telemetry);
     ~Server(); // stops and waits
 
+    /// Whether a port could be had just now, or the system's reason.
+    static Result<void, std::string> check_port(u16 port);
+
     /// The port, which the system chooses for 0, or the system's reason.
     Result<u16, std::string> listen(u16 port);
     /// `on_signal` is called when the user or the system asks the program to end (SIGINT, SIGTERM, SIGHUP).

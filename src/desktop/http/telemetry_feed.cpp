@@ -17,9 +17,12 @@ void TelemetryFeed::on_frame(std::function<void()> call) {
 }
 
 TelemetryFeed::Listener::Listener(TelemetryFeed& feed) : feed_(feed) {
-    std::lock_guard lock(feed_.mutex_);
-    next_ = feed_.published_;
-    ++feed_.listeners_;
+    {
+        std::lock_guard lock(feed_.mutex_);
+        next_ = feed_.published_;
+        ++feed_.listeners_;
+    }
+    feed_.on_listener_();
 }
 
 TelemetryFeed::Listener::~Listener() { --feed_.listeners_; }

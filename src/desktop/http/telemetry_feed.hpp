@@ -17,11 +17,15 @@ class TelemetryFeed {
 public:
     using Text = std::shared_ptr<const std::string>;
 
-    explicit TelemetryFeed(std::function<std::string()> snapshot) : snapshot_(std::move(snapshot)) {}
+    /// `on_listener` is called when a listener comes.
+    explicit TelemetryFeed(
+        std::function<std::string()> snapshot, std::function<void()> on_listener = [] {})
+        : snapshot_(std::move(snapshot)), on_listener_(std::move(on_listener)) {}
 
     /// The state as it is now.
     Text snapshot() const { return std::make_shared<const std::string>(snapshot_()); }
 
+    bool has_listeners() const { return listeners_ > 0; }
     /// Takes a snapshot for all listeners. Without one it does nothing.
     void publish();
 
@@ -45,7 +49,8 @@ public:
     void on_frame(std::function<void()> call);
 
 private:
-    std::function<std::string()> snapshot_;
+    const std::function<std::string()> snapshot_;
+    const std::function<void()> on_listener_;
     std::atomic<int> listeners_ = 0;
     std::mutex mutex_; // guards all below
     std::array<Text, 64> frames_;

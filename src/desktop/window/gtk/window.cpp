@@ -46,7 +46,8 @@ const char* open(const char* url, const char* storage) {
     gtk_disable_setlocale();                          // numbers are read and written the same way everywhere
     setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", 0); // that renderer leaves the window blank on many cards
     g_set_prgname("quillomere");
-    if (!gtk_init_check(nullptr, nullptr)) return "there is no display";
+    if (!gtk_init_check(nullptr, nullptr))
+        return "there is no display; --server-only starts without a window";
 
     loop = g_main_loop_new(nullptr, FALSE);
     GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
