@@ -74,7 +74,7 @@ TEST_F(Rewards, ANewTargetSettlesWhatIsPast) {
     value_of(store->set_streak_prefs(ada, day, 7, {}));
     value_of(store->set_streak_prefs(ada, day + std::chrono::days(2), 3, {}));
     EXPECT_EQ(account().current_streak, 0);
-    EXPECT_EQ(value_of(store->streak_for_account(ada, day)).repair->streak, 1);
+    EXPECT_EQ(value_of(store->streak_for_account(ada, day + std::chrono::days(2))).repair.value().streak, 1);
 }
 
 TEST_F(Rewards, QuestsAreAdvancedAndClaimedOnce) {
