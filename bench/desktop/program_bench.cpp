@@ -7,6 +7,7 @@
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <ctime>
+#include <fmt/format.h>
 #include <thread>
 
 namespace zorv {

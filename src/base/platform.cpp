@@ -7,6 +7,7 @@
 #include <malloc.h>
 #include <pthread.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -22,6 +23,12 @@ std::error_code last_error() { return {errno, std::generic_category()}; }
 void keep_files_private() { ::umask(0077); }
 
 void return_large_blocks() { ::mallopt(M_MMAP_THRESHOLD, 1 << 20); }
+
+void use_large_pages(void* begin, std::size_t size) {
+    constexpr std::size_t page = 4096;
+    const std::size_t skipped = -reinterpret_cast<std::uintptr_t>(begin) % page;
+    if (size > skipped) ::madvise(static_cast<char*>(begin) + skipped, size - skipped, MADV_HUGEPAGE);
+}
 
 bool is_trusted_file(const std::filesystem::path& path) {
     struct stat info {};

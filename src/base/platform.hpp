@@ -15,9 +15,12 @@ namespace zorv::platform {
 
 /// Files created from now on can be read by this user only.
 void keep_files_private();
-/// Large blocks of memory go back to the system when they are freed. Else each thread keeps its own for later:
-/// half a gigabyte after a few changes of the SoundFont.
+/// Large blocks of memory go back to the system when they are freed. Else each thread keeps its own for
+/// later: half a gigabyte after a few changes of the SoundFont.
 void return_large_blocks();
+/// Lets the system give this memory, which is still untouched, in large pages: to fill it first costs far
+/// less.
+void use_large_pages(void* begin, std::size_t size);
 /// Whether nobody but this user or the administrator could have written the file.
 bool is_trusted_file(const std::filesystem::path& path);
 

@@ -1,5 +1,6 @@
 #include "core/midi_file.hpp"
 
+#include "base/platform.hpp"
 #include "base/text.hpp"
 #include "core/finish.hpp"
 
@@ -11,12 +12,20 @@
 namespace zorv {
 namespace {
 
+/// For all notes that so many bytes can hold. A large file would else spend most of its time on fresh memory.
+template <class Note> void reserve_notes(std::vector<Note>& notes, std::size_t bytes) {
+    constexpr std::size_t shortest = 6; // to strike and to release it
+    notes.reserve(bytes / shortest);
+    platform::use_large_pages(notes.data(), notes.capacity() * sizeof(Note));
+}
+
 /// The bytes of a chunk. What goes wrong is remembered and ends it; reads then give 0.
 class Bytes {
 public:
     explicit Bytes(std::string_view bytes) : rest_(bytes) {}
 
     bool done() const { return rest_.empty(); }
+    std::size_t size() const { return rest_.size(); }
     const char* fault() const { return fault_; }
     void fail(const char* fault) {
         if (!fault_) fault_ = fault;
@@ -100,6 +109,7 @@ public:
     }
 
     void read(Bytes& events) {
+        reserve_notes(struck_, events.size());
         u8 status = 0;
         while (!events.done()) {
             tick_ += events.length();
@@ -301,7 +311,7 @@ Result<SongScore, ScoreError> read_midi_bytes(std::string_view bytes, std::strin
     const u32 format = big_endian(bytes.substr(8, 2)), division = big_endian(bytes.substr(12, 2));
 
     SongScore score;
-    score.notes.reserve(bytes.size() / 6); // a struck and released note takes no less
+    reserve_notes(score.notes, bytes.size());
     File file{.is_one_track = format == 0};
     std::size_t tracks = 0;
     bool names_one_part = false; // the first track: its name is that part's, not the piece's
