@@ -10,7 +10,6 @@
 #include "curriculum/song_compiler.hpp"
 
 #include <algorithm>
-#include <set>
 
 using namespace zorv;
 
@@ -26,6 +25,13 @@ twice. Prints for each set:
   mu      difficulty, 800 for a first lesson
 --midi writes each set as a MIDI file, with its chords held below the tune.
 )";
+
+/// Of a phrase.
+struct Owner {
+    std::string id;
+    char known_on; // the letter of its instrument when it is a tune that people know, else '-'
+    bool is_song;
+};
 
 class Check {
 public:
@@ -85,7 +91,7 @@ private:
     void show(const std::string& place, const LessonSrc& lesson, std::string_view name,
               const SongScore& score, const design::Variant& set) {
         const TuneFacts facts = tune_facts(score, set);
-        const std::string like = name == lesson.id ? likeness(place, lesson, facts) : "";
+        compare_phrases(place, lesson, facts);
         const auto seconds = static_cast<int>(score.duration_ms / 1000);
         const std::string range = facts.notes == 0 ? "-"
                                                    : fmt::format("{}-{}", midi_note_name(facts.lowest),
@@ -94,7 +100,7 @@ private:
                    lesson.field("activity"), facts.bars, fmt::format("{}:{:02}", seconds / 60, seconds % 60),
                    facts.notes, range,
                    facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats,
-                   facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title + like);
+                   facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title);
         if (midi_folder_) write_midi(name, score, set);
     }
 
@@ -144,23 +150,20 @@ private:
     /// Its letter: lessons begin with it, songs have it behind "s8_".
     static char instrument_of(std::string_view id) { return id[id.starts_with("s8_") ? 3 : 0]; }
 
-    /// What the tune shares with one before it. To share both is a fault, unless it is one that people know,
-    /// on another instrument.
-    std::string likeness(const std::string& place, const LessonSrc& lesson, const TuneFacts& facts) {
-        if (facts.notes == 0) return {};
-        const std::string& id = lesson.id;
+    /// A phrase belongs to one piece, unless people know it: such a tune may come back on another instrument
+    /// or on the shelf.
+    void compare_phrases(const std::string& place, const LessonSrc& lesson, const TuneFacts& facts) {
+        const bool is_song = lesson.id.starts_with("s8_");
         const bool is_borrowed = !std::string_view(lesson.field("composer")).starts_with("Quillomere");
-        const auto [tune, is_new_tune] = tunes_.try_emplace(facts.rhythm + facts.contour, id);
-        if (is_new_tune && is_borrowed) borrowed_.insert(id);
-        const bool is_elsewhere = instrument_of(tune->second) != instrument_of(id) && is_borrowed &&
-                                  borrowed_.contains(tune->second);
-        if (!is_new_tune && !is_elsewhere)
-            complain(
-                fmt::format("{}: {} begins with the rhythm and the contour of {}", place, id, tune->second));
-        const auto [rhythm, is_new_rhythm] = rhythms_.try_emplace(facts.rhythm, id);
-        const auto [contour, is_new_contour] = contours_.try_emplace(facts.contour, id);
-        return (is_new_rhythm ? "" : fmt::format(", rhythm of {}", rhythm->second)) +
-               (is_new_contour ? "" : fmt::format(", contour of {}", contour->second));
+        const Owner owner{lesson.id, is_borrowed ? instrument_of(lesson.id) : '-', is_song};
+        for (const std::string& phrase : facts.phrases) {
+            const Owner& first = phrases_.try_emplace(phrase, owner).first->second;
+            if (first.id == lesson.id) continue;
+            const bool may_share = is_borrowed && first.known_on != '-' &&
+                                   (first.known_on != owner.known_on || first.is_song || is_song);
+            if (may_share) continue;
+            return complain(fmt::format("{}: {} has a phrase of {}", place, lesson.id, first.id));
+        }
     }
 
     void compare_texts(const UnitSrc& unit, const LessonSrc& lesson) {
@@ -184,8 +187,8 @@ private:
 
     std::optional<Path> midi_folder_;
     std::vector<std::string> bands_;
-    std::map<std::string, std::string> ids_, tunes_, rhythms_, contours_, texts_;
-    std::set<std::string> borrowed_;
+    std::map<std::string, std::string> ids_, texts_;
+    std::map<std::string, Owner> phrases_;
     bool good_ = true;
 };
 

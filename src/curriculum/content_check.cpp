@@ -2,66 +2,15 @@
 
 #include "base/text.hpp"
 #include "core/note_names.hpp"
+#include "curriculum/taught.hpp"
 #include "curriculum/track_roles.hpp"
 
 #include <algorithm>
+#include <set>
 
 namespace zorv {
 
 namespace {
-
-/// A place in a course: everything taught up to it may be asked for.
-struct CoursePlace {
-    u32 unit{}, lesson{};
-    auto operator<=>(const CoursePlace&) const = default;
-};
-
-enum class Skill {
-    Eighths,
-    Rests,
-    WholeNotes,
-    ThreeFour,
-    Chords,
-    UpStrokes,
-    HandsTogether,
-    Accidentals,
-    Pickups
-};
-
-struct Taught {
-    InstrumentKind instrument;
-    Skill skill;
-    CoursePlace from;
-    std::string_view name;
-};
-
-// clang-format off
-constexpr Taught taught[] = {
-    {InstrumentKind::Piano,  Skill::Rests,         {2, 6}, "a rest"},
-    {InstrumentKind::Piano,  Skill::WholeNotes,    {2, 7}, "a whole note"},
-    {InstrumentKind::Piano,  Skill::ThreeFour,     {3, 3}, "3/4"},
-    {InstrumentKind::Piano,  Skill::Eighths,       {4, 1}, "a note shorter than a quarter"},
-    {InstrumentKind::Piano,  Skill::Pickups,       {4, 1}, "a pickup"},
-    {InstrumentKind::Piano,  Skill::Chords,        {5, 1}, "a chord"},
-    {InstrumentKind::Piano,  Skill::HandsTogether, {5, 1}, "both hands at once"},
-    {InstrumentKind::Piano,  Skill::Accidentals,   {6, 1}, "black and white keys in one piece"},
-    {InstrumentKind::Guitar, Skill::Eighths,       {2, 3}, "a note shorter than a quarter"},
-    {InstrumentKind::Guitar, Skill::Chords,        {3, 1}, "a chord"},
-    {InstrumentKind::Guitar, Skill::UpStrokes,     {4, 1}, "an up stroke"},
-    {InstrumentKind::Guitar, Skill::ThreeFour,     {5, 1}, "3/4"},
-    {InstrumentKind::Bass,   Skill::Eighths,       {3, 2}, "a note shorter than a quarter"},
-    {InstrumentKind::Bass,   Skill::ThreeFour,     {6, 5}, "3/4"},
-};
-
-/// The course unit whose skills a song of level 1 to 5 may ask for.
-constexpr u32 song_units[][5] = {
-    {3, 6, 12, 18, 24}, // piano
-    {1, 5,  9, 13, 18}, // guitar
-    {1, 3,  6, 10, 14}, // bass
-};
-// clang-format on
-
-bool is_black(u8 pitch) { return 0b010101001010 >> pitch % 12 & 1; }
 
 /// One voice of a section that the learner plays, and where it is written.
 struct PlayedVoice {
@@ -75,38 +24,25 @@ public:
     LessonCheck(const UnitSrc& unit, const LessonSrc& lesson, const CompiledLesson& compiled,
                 std::span<const std::string> bands)
         : unit_(unit), lesson_(lesson), bands_(bands), design_(*compiled.def.design),
-          scores_(compiled.scores), is_song_(lesson.fields.contains("level")), place_(place_in_course()) {}
+          scores_(compiled.scores), is_song_(lesson.fields.contains("level")) {}
 
     std::vector<ContentFault> run() {
         check_band();
         check_success();
         for (const auto& set : lesson_.sets)
             for (const Section& section : set) check_section(section);
-        check_keys();
+        check_reach();
         if (lesson_.capo > 0) check_capo();
         for (auto& [text, found] : found_) {
             if (found.times > 1) found.fault.text += fmt::format(" ({} times)", found.times);
             faults_.push_back(std::move(found.fault));
         }
+        std::ranges::copy(check_taught(unit_, lesson_), std::back_inserter(faults_));
         std::ranges::stable_sort(faults_, {}, &ContentFault::line);
         return std::move(faults_);
     }
 
 private:
-    CoursePlace place_in_course() const {
-        if (is_song_) {
-            const auto level = read_number<std::size_t>(lesson_.field("level")).value_or(1);
-            return {song_units[static_cast<std::size_t>(unit_.instrument)][level - 1], 99};
-        }
-        const auto number_after = [&](char letter) {
-            const std::string_view id = lesson_.id;
-            const std::size_t at = id.rfind(letter);
-            const std::string_view digits = id.substr(at + 1).substr(0, id.substr(at + 1).find('_'));
-            return read_number<u32>(digits).value_or(0);
-        };
-        return {number_after('u'), number_after('l')};
-    }
-
     void add(std::size_t line, std::string text) { faults_.push_back({line, std::move(text)}); }
 
     /// A fault that tends to come in numbers is told once, at its first place.
@@ -157,17 +93,14 @@ private:
     void check_section(const Section& section) {
         const Metre metre = section.metre.value_or(lesson_.metre);
         if (metre.numerator > 32) add(section.line, "a bar has at most 32 beats");
-        if (metre == Metre{3, 4}) needs(Skill::ThreeFour, section.line, "");
         for (const ChordBar& bar : section.chords)
             for (const ChordAt& at : bar) check_chord(section, at.chord);
         for (const auto& [name, bars] : section.voices) {
             // The learner answers an echo with the notes of the call.
             const bool is_call = section.echo && (name == "call" || name == "rival");
             if (is_player_voice(name) || is_call)
-                check_voice({section, is_call ? std::string_view(section.echo->voice) : name, bars},
-                            bar_ticks(metre));
+                check_voice({section, is_call ? std::string_view(section.echo->voice) : name, bars});
         }
-        check_hands(section);
     }
 
     void check_chord(const Section& section, const ChordSymbol& chord) {
@@ -178,25 +111,14 @@ private:
                          fmt::format("the band reads no second accidental: {}", chord.text));
     }
 
-    void check_voice(const PlayedVoice& voice, u64 bar_length) {
+    void check_voice(const PlayedVoice& voice) {
         const auto range = lesson_.ranges.find(
             voice.name.ends_with('2') ? voice.name.substr(0, voice.name.size() - 1) : voice.name);
-        const auto other = voice.section.voices.find(voice.name == "rh" ? "lh" : "rh");
         for (std::size_t i = 0; i < voice.bars.size(); ++i) {
             const Bar& bar = voice.bars[i];
             const std::string at =
                 fmt::format("section [{}] {} bar {}", voice.section.name, voice.name, i + 1);
-            for (u64 tick = 0; const Item& item : bar.items) {
-                const Span span{tick, tick += item.duration};
-                // While the other hand plays, a rest only says whose turn it is.
-                if (item.kind == Item::Rest && item.duration < bar_length &&
-                    (other == voice.section.voices.end() || !sounds_during(other->second[i], span)))
-                    needs(Skill::Rests, bar.line, at);
-                if (item.kind != Item::Notes) continue;
-                if (!item.grace && item.duration < ticks_per_quarter) needs(Skill::Eighths, bar.line, at);
-                if (item.duration == ticks_per_whole) needs(Skill::WholeNotes, bar.line, at);
-                if (item.pitches.size() > 1) needs(Skill::Chords, bar.line, at);
-                if (item.strum == design::StrumDirection::Up) needs(Skill::UpStrokes, bar.line, at);
+            for (const Item& item : bar.items)
                 for (const Pitch& pitch : item.pitches) {
                     const std::string name = midi_note_name(pitch.midi);
                     if (range == lesson_.ranges.end())
@@ -206,54 +128,63 @@ private:
                     if (!is_song_ && !pitch.finger && pitch.fret != 0)
                         add_once("finger", bar.line, fmt::format("{}: {} has no finger", at, name));
                 }
-            }
         }
     }
 
-    void needs(Skill skill, std::size_t line, std::string_view at) {
-        const auto found = std::ranges::find_if(
-            taught, [&](const Taught& t) { return t.instrument == unit_.instrument && t.skill == skill; });
-        if (found == std::end(taught) || place_ >= found->from) return;
-        add_once(found->name, line,
-                 fmt::format("{}{}{} comes only in unit {}, lesson {}", at, at.empty() ? "" : ": ",
-                             found->name, found->from.unit, found->from.lesson));
-    }
-
-    void check_hands(const Section& section) {
-        const auto right = section.voices.find("rh"), left = section.voices.find("lh");
-        if (right == section.voices.end() || left == section.voices.end()) return;
-        for (std::size_t i = 0; i < section.bars; ++i)
-            for (u64 tick = 0; const Item& item : right->second[i].items) {
-                const Span span{tick, tick += item.duration};
-                if (item.kind == Item::Notes && sounds_during(left->second[i], span))
-                    return needs(Skill::HandsTogether, right->second[i].line,
-                                 fmt::format("section [{}] bar {}", section.name, i + 1));
-            }
-    }
-
-    /// Ticks from the start of the bar.
-    struct Span {
-        u64 start{}, end{};
-    };
-    static bool sounds_during(const Bar& bar, Span span) {
-        for (u64 tick = 0; const Item& item : bar.items) {
-            const u64 start = tick;
-            tick += item.duration;
-            if (item.kind == Item::Notes && start < span.end && span.start < tick) return true;
-        }
-        return false;
-    }
-
-    void check_keys() {
-        if (lesson_.pickup > 0) needs(Skill::Pickups, lesson_.line, "");
+    /// What lies below one hand at each moment, second voices and held notes included.
+    void check_reach() {
         for (const SongScore& score : scores_) {
-            const auto played = [&](bool black) {
-                return std::ranges::any_of(score.notes, [&](const NoteEvent& note) {
-                    return is_played(note) && is_black(note.pitch_midi) == black;
+            // The pedal keeps what the hand has left.
+            const bool has_pedal = std::ranges::any_of(score.controls, [](const ControlEvent& c) {
+                return std::holds_alternative<SustainPedal>(c);
+            });
+            std::vector<const NoteEvent*> held;
+            for (const NoteEvent& note : score.notes) {
+                if (!is_played(note) || note.duration_ticks == 0) continue;
+                std::erase_if(held, [&](const NoteEvent* other) {
+                    return (has_pedal ? other->start_tick + 1 : end_tick(*other)) <= note.start_tick;
                 });
-            };
-            if (played(true) && played(false)) needs(Skill::Accidentals, lesson_.line, "");
+                held.push_back(&note);
+                const std::string fault = note.string_num ? grip_fault(held) : span_fault(held, note.hand);
+                if (fault.empty()) continue;
+                const auto next_bar =
+                    std::ranges::upper_bound(score.measures, note.start_tick, {}, &MeasureMarker::start_tick);
+                add_once("reach", lesson_.line,
+                         fmt::format("bar {}: {}", std::prev(next_bar)->number, fault));
+            }
         }
+    }
+
+    static std::string span_fault(std::span<const NoteEvent* const> held, Hand hand) {
+        u8 lowest = 127, highest = 0;
+        for (const NoteEvent* note : held) {
+            if (note->hand != hand) continue;
+            lowest = std::min(lowest, note->pitch_midi);
+            highest = std::max(highest, note->pitch_midi);
+        }
+        constexpr int ninth = 14;
+        if (highest - lowest <= ninth) return {};
+        return fmt::format("one hand holds {} and {}", midi_note_name(lowest), midi_note_name(highest));
+    }
+
+    static std::string grip_fault(std::span<const NoteEvent* const> held) {
+        constexpr int frets_of_a_hand = 4;
+        std::set<u8> strings;
+        std::map<u8, u8> fingers; // and the fret that each presses
+        u8 lowest = last_fret, highest = 0;
+        for (const NoteEvent* note : held) {
+            if (!strings.insert(*note->string_num).second)
+                return fmt::format("two notes at once on string {}", *note->string_num);
+            const u8 fret = note->fret.value_or(0);
+            if (fret == 0) continue;
+            lowest = std::min(lowest, fret);
+            highest = std::max(highest, fret);
+            if (note->finger && fingers.try_emplace(*note->finger, fret).first->second != fret)
+                return fmt::format("finger {} on two frets at once", *note->finger);
+        }
+        if (highest - lowest >= frets_of_a_hand)
+            return fmt::format("one hand on frets {} to {}", lowest, highest);
+        return {};
     }
 
     /// With a capo one tends to write the shape in place of the chord that sounds.
@@ -289,7 +220,6 @@ private:
     const LessonDesign& design_;
     const std::vector<SongScore>& scores_;
     bool is_song_;
-    CoursePlace place_;
     std::vector<ContentFault> faults_;
     std::map<std::string, Found> found_;
 };
@@ -301,31 +231,77 @@ std::vector<ContentFault> check_lesson(const UnitSrc& unit, const LessonSrc& les
     return LessonCheck(unit, lesson, compiled, bands).run();
 }
 
+namespace {
+
+/// At each moment the highest note of those that a filter lets through.
+template <class Filter> std::vector<const NoteEvent*> highest_notes(const SongScore& score, Filter filter) {
+    std::vector<const NoteEvent*> highest;
+    for (const NoteEvent& note : score.notes) {
+        if (!filter(note)) continue;
+        if (highest.empty() || highest.back()->start_tick != note.start_tick)
+            highest.push_back(&note);
+        else if (highest.back()->pitch_midi < note.pitch_midi)
+            highest.back() = &note;
+    }
+    return highest;
+}
+
+/// What one remembers of a piece, cut where a section begins and after every four bars. A few notes, or a
+/// line that only goes one way, are everybody's.
+std::vector<std::string> phrases_of(const SongScore& score, const design::Variant& set) {
+    const auto tune = highest_notes(score, [&](const NoteEvent& note) {
+        return is_played(note) || score.tracks[note.track_idx].name == tune_track;
+    });
+    constexpr u32 phrase_bars = 4;
+    constexpr std::size_t fewest_notes = 8;
+    std::vector<std::string> phrases;
+    std::string rhythm, contour;
+    const auto finish = [&] {
+        if (contour.size() >= fewest_notes && contour.find('+') != contour.npos &&
+            contour.find('-') != contour.npos)
+            phrases.push_back(rhythm + contour);
+        rhythm.clear();
+        contour.clear();
+    };
+    auto section = set.backing.sections.begin();
+    auto bar = score.measures.begin();
+    u32 first_bar = 0;
+    int last = 0;
+    for (const NoteEvent* note : tune) {
+        while (bar + 1 != score.measures.end() && (bar + 1)->start_tick <= note->start_tick) ++bar;
+        while (section + 1 != set.backing.sections.end() && section->end_bar < bar->number) ++section;
+        const u32 begin = bar->number - (bar->number - section->start_bar) % phrase_bars;
+        if (begin != first_bar) finish();
+        rhythm += fmt::format("{}.{} ", bar->number - begin, note->start_tick - bar->start_tick);
+        if (begin == first_bar)
+            contour += note->pitch_midi > last ? '+' : note->pitch_midi < last ? '-' : '=';
+        first_bar = begin;
+        last = note->pitch_midi;
+    }
+    finish();
+    return phrases;
+}
+
+} // namespace
+
 TuneFacts tune_facts(const SongScore& score, const design::Variant& set) {
     constexpr std::string_view degrees[] = {"1", "b2", "2", "b3", "3", "4", "#4", "5", "b6", "6", "b7", "7"};
     TuneFacts facts;
     facts.lowest = 127;
     facts.bars = set.backing.sections.back().end_bar;
 
-    // The tune is the highest note of each moment; a hand's leaps are its own.
-    std::vector<const NoteEvent*> tune;
-    std::map<u64, u8> last_of_track;
     for (const NoteEvent& note : score.notes) {
         if (!is_played(note)) continue;
         ++facts.notes;
         facts.lowest = std::min(facts.lowest, note.pitch_midi);
         facts.highest = std::max(facts.highest, note.pitch_midi);
-        if (!tune.empty() && tune.back()->start_tick == note.start_tick) {
-            if (tune.back()->pitch_midi < note.pitch_midi) tune.back() = &note;
-        } else {
-            tune.push_back(&note);
-        }
     }
+    const auto tune = highest_notes(score, is_played);
     if (tune.empty()) return facts;
+    std::map<u64, u8> last_of_track; // a hand's leaps are its own
 
     auto chord = set.backing.chords.begin();
     auto bar = score.measures.begin();
-    u32 first_bar = 0;
     for (const NoteEvent* note : tune) {
         while (chord + 1 != set.backing.chords.end() && (chord + 1)->tick <= note->start_tick) ++chord;
         while (bar + 1 != score.measures.end() && (bar + 1)->start_tick <= note->start_tick) ++bar;
@@ -338,12 +314,8 @@ TuneFacts tune_facts(const SongScore& score, const design::Variant& set) {
         const int step = last == last_of_track.end() ? 0 : note->pitch_midi - last->second;
         facts.largest_leap = std::max(facts.largest_leap, std::abs(step));
         last_of_track[note->track_idx] = note->pitch_midi;
-        if (note == tune.front()) first_bar = bar->number;
-        if (bar->number < first_bar + 2) {
-            facts.rhythm += fmt::format("{}.{} ", bar->number - first_bar, offset);
-            facts.contour += step > 0 ? '+' : step < 0 ? '-' : '=';
-        }
     }
+    facts.phrases = phrases_of(score, set);
     const KeySigEvent& key = score.tempo_map.key_sigs.front();
     const int tonic = key.fifths * 7 + (key.is_minor ? 9 : 0);
     facts.last_degree = degrees[((tune.back()->pitch_midi - tonic) % 12 + 12) % 12];

@@ -25,7 +25,8 @@ struct TuneFacts {
     int strong_beats{}, on_chord{}; // notes on strong beats, and how many of them are chord tones
     int largest_leap{};             // in semitones, within one hand
     std::string_view last_degree;   // of the last note in the lesson's key, such as "1" or "b3"
-    std::string rhythm, contour;    // of the first two bars that have notes
+    // Rhythm and contour of each phrase, four bars at most: by these one knows a tune again in any key.
+    std::vector<std::string> phrases;
 };
 TuneFacts tune_facts(const SongScore& score, const design::Variant& set);
 

@@ -189,6 +189,12 @@ std::vector<std::string> skills_taught_by(InstrumentKind instrument,
     return skills;
 }
 
+std::string_view lesson_that_teaches(InstrumentKind instrument, std::string_view skill) {
+    const std::span<const SkillRow> table = skill_table(instrument);
+    const auto row = std::ranges::find(table, skill, &SkillRow::skill);
+    return row == table.end() ? "" : row->lesson_id;
+}
+
 std::optional<std::vector<std::string>> learned_skills(const CourseManifest& course, u32 unit_order,
                                                        const std::set<std::string>& completed_lessons,
                                                        std::string_view experience) {

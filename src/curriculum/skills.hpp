@@ -13,6 +13,9 @@ namespace zorv {
 /// In the order in which they are taught.
 std::vector<std::string> skills_taught_by(InstrumentKind instrument, const std::set<std::string>& lesson_ids);
 
+/// The id of the lesson in which a skill is new; empty for no skill of this instrument.
+std::string_view lesson_that_teaches(InstrumentKind instrument, std::string_view skill);
+
 /// What a learner who has come to this unit of the course knows, by its order; none when nothing needs to be
 /// held back. `experience` as the learner stated it.
 std::optional<std::vector<std::string>> learned_skills(const CourseManifest& course, u32 unit_order,
