@@ -88,4 +88,19 @@ BandChoice choose_band(const Sketch& sketch, Dice& dice) {
     return rows.empty() ? BandChoice{"click", 0} : dice.pick(rows);
 }
 
+std::vector<std::string_view> bands_for(InstrumentKind instrument) {
+    const bool is_bass = instrument == InstrumentKind::Bass;
+    std::vector<std::string_view> ids;
+    const auto add = [&](Rows rows) {
+        for (const Row& row : rows) ids.push_back(row.style_id);
+    };
+    add(is_bass ? Rows(bass_compound) : Rows(compound));
+    if (is_bass) add(bass_in_three);
+    for (const StyleBands& style : bands) {
+        add(is_bass ? style.bass : style.any);
+        if (!is_bass) add(style.in_three);
+    }
+    return ids;
+}
+
 } // namespace zorv

@@ -3,6 +3,9 @@
 
 #include "compose/sketch.hpp"
 
+#include <string_view>
+#include <vector>
+
 namespace zorv {
 
 struct BandChoice {
@@ -10,5 +13,8 @@ struct BandChoice {
     u8 density{};
 };
 BandChoice choose_band(const Sketch& sketch, Dice& dice);
+
+/// All bands that a learner of this instrument may get, some of them more than once.
+std::vector<std::string_view> bands_for(InstrumentKind instrument);
 
 } // namespace zorv

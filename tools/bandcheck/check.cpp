@@ -8,6 +8,7 @@
 #include "base/json/json.hpp"
 #include "base/text.hpp"
 #include "base/threads.hpp"
+#include "compose/band_choice.hpp"
 #include "curriculum/bass_parts.hpp"
 #include "curriculum/embedded.hpp"
 #include "piece.hpp"
@@ -25,15 +26,6 @@ using Ids = std::set<std::string, std::less<>>;
 
 /// Given whole: they play as they are.
 const Ids given = {"anthem", "funk", "jazz", "ceilidh", "oddrock", "click", "kickswap", "bare"};
-
-/// Practice pieces for the bass know these bands; a bass player needs a drummer.
-constexpr std::string_view bass_bands =
-    "framedrum ceilidh tavern sixeightrock waltzbrush ukewaltz moonlounge musette alpinedance campfolk porch "
-    "folkpop islandstrum desertroad indiefolk trainbeat marimbagroove marchsnare clockwork quartetpop "
-    "quizband "
-    "lofi dreampop popkit singerband housebeat skaband softrock bassdrum truckstop garagerock poprock garage "
-    "powerballad surf slowblues slowblues12 shuffle acechicago boogietrain bossaband latinperc calypso "
-    "sambaparade";
 
 /// The words of the first comment of a recipe file that begins with "# plain:": styles that nobody has
 /// written yet.
@@ -88,7 +80,9 @@ private:
         for (const Piece& piece : pieces_) check_known(piece.backing.style_id, piece.title);
         for (const auto& [without, with] : bands_with_drums())
             for (const std::string_view id : {without, with}) check_known(id, "the table of bass parts");
-        for (const std::string_view id : words(bass_bands)) check_known(id, "the table of practice pieces");
+        for (const InstrumentKind instrument : {InstrumentKind::Piano, InstrumentKind::Bass})
+            for (const std::string_view id : bands_for(instrument))
+                check_known(id, "the table of practice pieces");
     }
 
     /// The catalogue has a shape, so that every family and every fullness has its choice.
@@ -158,7 +152,7 @@ private:
             const auto found = std::ranges::find(summaries, id, &StyleSummary::id);
             return found != summaries.end() && found->has_drum_groove;
         };
-        for (const std::string_view id : words(bass_bands))
+        for (const std::string_view id : bands_for(InstrumentKind::Bass))
             if (!has_drums(id)) refuse(id, "has no drums for a bass player");
         for (const auto& [without, with] : bands_with_drums()) {
             if (!has_drums(with)) refuse(with, "has no drums for a bass player");
