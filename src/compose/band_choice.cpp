@@ -88,19 +88,18 @@ BandChoice choose_band(const Sketch& sketch, Dice& dice) {
     return rows.empty() ? BandChoice{"click", 0} : dice.pick(rows);
 }
 
-std::vector<std::string_view> bands_for(InstrumentKind instrument) {
+std::vector<BandUse> band_uses(InstrumentKind instrument) {
     const bool is_bass = instrument == InstrumentKind::Bass;
-    std::vector<std::string_view> ids;
-    const auto add = [&](Rows rows) {
-        for (const Row& row : rows) ids.push_back(row.style_id);
+    std::vector<BandUse> uses;
+    const auto add = [&](Rows rows, Metre metre) {
+        for (const Row& row : rows) uses.push_back({row.style_id, metre});
     };
-    add(is_bass ? Rows(bass_compound) : Rows(compound));
-    if (is_bass) add(bass_in_three);
+    add(is_bass ? Rows(bass_compound) : Rows(compound), {6, 8});
     for (const StyleBands& style : bands) {
-        add(is_bass ? style.bass : style.any);
-        if (!is_bass) add(style.in_three);
+        add(is_bass ? Rows(bass_in_three) : style.in_three, {3, 4});
+        add(is_bass ? style.bass : style.any, {4, 4});
     }
-    return ids;
+    return uses;
 }
 
 } // namespace zorv

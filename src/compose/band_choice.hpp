@@ -14,7 +14,12 @@ struct BandChoice {
 };
 BandChoice choose_band(const Sketch& sketch, Dice& dice);
 
-/// All bands that a learner of this instrument may get, some of them more than once.
-std::vector<std::string_view> bands_for(InstrumentKind instrument);
+/// A band that a piece may bring, and the metre that it plays there.
+struct BandUse {
+    std::string_view style_id;
+    Metre metre;
+};
+/// For a learner of this instrument.
+std::vector<BandUse> band_uses(InstrumentKind instrument);
 
 } // namespace zorv

@@ -27,15 +27,10 @@ using Ids = std::set<std::string, std::less<>>;
 /// Given whole: they play as they are.
 const Ids given = {"anthem", "funk", "jazz", "ceilidh", "oddrock", "click", "kickswap", "bare"};
 
-/// The words of the first comment of a recipe file that begins with "# plain:": styles that nobody has
-/// written yet.
-Ids plain_styles(const CatalogueTexts& texts) {
-    Ids ids;
-    for (const RecipeFile& file : texts.recipes)
-        for (const std::string_view line : split(file.text, '\n'))
-            if (const std::string_view start = "# plain:"; line.starts_with(start))
-                for (const std::string_view id : words(line.substr(start.size()))) ids.emplace(id);
-    return ids;
+std::vector<BandUse> practice_bands() {
+    std::vector<BandUse> uses = band_uses(InstrumentKind::Piano);
+    std::ranges::move(band_uses(InstrumentKind::Bass), std::back_inserter(uses));
+    return uses;
 }
 
 class BandCheck {
@@ -48,8 +43,6 @@ public:
         check_grooves();
         check_twins();
         check_playing();
-        for (const std::string& id : plain_)
-            if (!ids_.contains(id)) refuse(id, "is plain, but no style");
         return std::move(faults_);
     }
 
@@ -80,9 +73,7 @@ private:
         for (const Piece& piece : pieces_) check_known(piece.backing.style_id, piece.title);
         for (const auto& [without, with] : bands_with_drums())
             for (const std::string_view id : {without, with}) check_known(id, "the table of bass parts");
-        for (const InstrumentKind instrument : {InstrumentKind::Piano, InstrumentKind::Bass})
-            for (const std::string_view id : bands_for(instrument))
-                check_known(id, "the table of practice pieces");
+        for (const BandUse& use : practice_) check_known(use.style_id, "the table of practice pieces");
     }
 
     /// The catalogue has a shape, so that every family and every fullness has its choice.
@@ -152,8 +143,8 @@ private:
             const auto found = std::ranges::find(summaries, id, &StyleSummary::id);
             return found != summaries.end() && found->has_drum_groove;
         };
-        for (const std::string_view id : bands_for(InstrumentKind::Bass))
-            if (!has_drums(id)) refuse(id, "has no drums for a bass player");
+        for (const BandUse& use : band_uses(InstrumentKind::Bass))
+            if (!has_drums(use.style_id)) refuse(use.style_id, "has no drums for a bass player");
         for (const auto& [without, with] : bands_with_drums()) {
             if (!has_drums(with)) refuse(with, "has no drums for a bass player");
             if (has_drums(without))
@@ -174,7 +165,7 @@ private:
                         for (const PatternBar& bar : lane.bars)
                             rhythm += fmt::format("|{}", fmt::join(bar, " "));
                     }
-            if (rhythm.empty() || plain_.contains(style.id)) continue;
+            if (rhythm.empty()) continue;
             const auto [twin, is_new] = known.try_emplace(rhythm, style.id);
             if (!is_new) refuse(style.id, fmt::format("has the drums and the bass of {}", twin->second));
         }
@@ -184,7 +175,7 @@ private:
     void check_playing() {
         std::vector<const Style*> styles;
         for (const Style& style : catalogue())
-            if (!given.contains(base_of(style)) && !plain_.contains(base_of(style))) styles.push_back(&style);
+            if (!given.contains(base_of(style))) styles.push_back(&style);
         std::vector<std::vector<std::string>> found(styles.size());
         parallel_for(styles.size(), [&](std::size_t i) { found[i] = play(*styles[i]); });
         for (auto& faults : found) std::ranges::move(faults, std::back_inserter(faults_));
@@ -269,6 +260,8 @@ private:
                 }
         for (const Piece& piece : pieces_)
             if (piece.backing.style_id == style.id) add({piece.backing.numerator, piece.backing.denominator});
+        for (const BandUse& use : practice_)
+            if (use.style_id == style.id) add(use.metre);
         if (metres.empty()) add({4, 4});
         return metres;
     }
@@ -279,7 +272,7 @@ private:
         return own != recipes_.end() ? style.id : entry->variant_of.value_or(style.id);
     }
     void refuse_recipe(const Style& style, std::string_view what) {
-        if (!plain_.contains(base_of(style)) && !given.contains(base_of(style))) refuse(style.id, what);
+        if (!given.contains(base_of(style))) refuse(style.id, what);
     }
 
     const CatalogueTexts texts_ = built_in_texts();
@@ -287,7 +280,7 @@ private:
     const std::vector<TakeRules> takes_ = parse_takes(texts_.takes).value();
     const std::vector<Style> recipes_ = all_recipes(texts_);
     const std::vector<Piece> pieces_ = carried_pieces();
-    const Ids plain_ = plain_styles(texts_);
+    const std::vector<BandUse> practice_ = practice_bands();
     Ids ids_; // of the catalogue
     std::vector<std::string> faults_;
 
