@@ -247,34 +247,33 @@ template <class Filter> std::vector<const NoteEvent*> highest_notes(const SongSc
 }
 
 /// What one remembers of a piece, cut where a section begins and after every four bars. A few notes, or a
-/// line that only goes one way, are everybody's.
+/// line that only goes one way or to and fro, are everybody's.
 std::vector<std::string> phrases_of(const SongScore& score, const design::Variant& set) {
     const auto tune = highest_notes(score, [&](const NoteEvent& note) {
         return is_played(note) || score.tracks[note.track_idx].name == tune_track;
     });
-    constexpr u32 phrase_bars = 4;
-    constexpr std::size_t fewest_notes = 8;
+    constexpr std::size_t phrase_bars = 4;
+    constexpr std::size_t fewest_notes = 7; // behind the first
     std::vector<std::string> phrases;
     std::string rhythm, contour;
+    const auto has = [&](std::string_view steps) { return contour.find(steps) != contour.npos; };
     const auto finish = [&] {
-        if (contour.size() >= fewest_notes && contour.find('+') != contour.npos &&
-            contour.find('-') != contour.npos)
+        if (contour.size() >= fewest_notes && has("+") && has("-") && (has("++") || has("--")))
             phrases.push_back(rhythm + contour);
         rhythm.clear();
         contour.clear();
     };
     auto section = set.backing.sections.begin();
-    auto bar = score.measures.begin();
-    u32 first_bar = 0;
+    std::size_t bar = 0, first_bar = 0;
     int last = 0;
     for (const NoteEvent* note : tune) {
-        while (bar + 1 != score.measures.end() && (bar + 1)->start_tick <= note->start_tick) ++bar;
-        while (section + 1 != set.backing.sections.end() && section->end_bar < bar->number) ++section;
-        const u32 begin = bar->number - (bar->number - section->start_bar) % phrase_bars;
+        while (bar + 1 < score.measures.size() && score.measures[bar + 1].start_tick <= note->start_tick)
+            ++bar;
+        while (section + 1 != set.backing.sections.end() && section->end_bar <= bar) ++section;
+        const std::size_t begin = bar - (bar - section->start_bar) % phrase_bars;
         if (begin != first_bar) finish();
-        rhythm += fmt::format("{}.{} ", bar->number - begin, note->start_tick - bar->start_tick);
-        if (begin == first_bar)
-            contour += note->pitch_midi > last ? '+' : note->pitch_midi < last ? '-' : '=';
+        if (!rhythm.empty()) contour += note->pitch_midi > last ? '+' : note->pitch_midi < last ? '-' : '=';
+        rhythm += fmt::format("{}.{} ", bar - begin, note->start_tick - score.measures[bar].start_tick);
         first_bar = begin;
         last = note->pitch_midi;
     }
