@@ -124,11 +124,12 @@ public:
 
     std::chrono::nanoseconds tick() {
         const auto now = Clock::now();
-        if (now >= next_check_) {
+        if (now >= next_check_ || (stream_ && stream_->is_lost())) {
             next_check_ = now + setup_.check_interval;
             if (setup_.devices) check();
         }
-        return next_check_ - now;
+        const std::chrono::nanoseconds until_check = next_check_ - now;
+        return stream_ ? std::min<std::chrono::nanoseconds>(until_check, setup_.check_interval / 3) : until_check;
     }
 
     Result<void, InputError> connect(const InputChoice& choice) {

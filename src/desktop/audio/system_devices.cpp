@@ -20,18 +20,26 @@ enum Direction { output, input };
 /// ALSA would write to the console.
 void ignore(const char*, int, const char*, int, const char*, ...) {}
 
+/// What the streams know of the sound server.
+struct Server {
+    std::atomic<int> open_streams = 0;
+    /// It may have ended. SDL would go on listing its devices.
+    std::atomic<bool> is_doubtful = false;
+};
+
 class Stream : public AudioStream {
 public:
     using Callback = std::function<void(f32* samples, int frames)>;
 
-    /// Counts itself among the open ones.
-    Stream(std::atomic<int>& open, Direction direction, int channels, Callback callback)
-        : open_(open), direction_(direction), channels_(channels), callback_(std::move(callback)) {
-        ++open_;
+    Stream(Server& server, Direction direction, int channels, Callback callback)
+        : server_(server), direction_(direction), channels_(channels), callback_(std::move(callback)) {
+        ++server_.open_streams;
     }
     ~Stream() override {
+        // A guitar's cable is pulled every day. When the speakers fall silent, the server may have ended.
+        if (id_ && direction_ == output && has_ended()) server_.is_doubtful = true;
         if (id_) SDL_CloseAudioDevice(id_); // waits for the last call
-        --open_;
+        --server_.open_streams;
     }
 
     bool open(const char* name) {
@@ -50,10 +58,12 @@ public:
         return id_ != 0;
     }
 
-    bool is_lost() const override { return SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED; }
+    bool is_lost() const override { return has_ended() || server_.is_doubtful; }
 
 private:
-    std::atomic<int>& open_;
+    bool has_ended() const { return SDL_GetAudioDeviceStatus(id_) == SDL_AUDIO_STOPPED; }
+
+    Server& server_;
     const Direction direction_;
     const int channels_;
     const Callback callback_;
@@ -72,7 +82,8 @@ public:
     Result<std::unique_ptr<AudioStream>, std::string> open_output(const std::optional<std::string>& name,
                                                                   Fill fill) override {
         const auto inside = enter();
-        auto stream = std::make_unique<Stream>(open_streams_, output, 2, std::move(fill));
+        if (server_.is_doubtful) return fail<std::string>("an input still holds on to the last sound server");
+        auto stream = std::make_unique<Stream>(server_, output, 2, std::move(fill));
         if (stream->open(name ? name->c_str() : nullptr)) return stream;
         if (!name) is_started_ = false;
         return fail<std::string>(SDL_GetError());
@@ -87,7 +98,7 @@ public:
         SDL_AudioSpec spec{};
         const bool known = SDL_GetAudioDeviceSpec(*index, input, &spec) == 0 && spec.channels > 0;
         const int channels = known ? spec.channels : 1;
-        auto stream = std::make_unique<Stream>(open_streams_, input, channels,
+        auto stream = std::make_unique<Stream>(server_, input, channels,
                                                [take = std::move(take), channels](f32* samples, int frames) {
                                                    take(samples, frames, channels);
                                                });
@@ -108,15 +119,16 @@ private:
         ~Inside() { SDL_TLSCleanup(); }
     };
 
-    /// SDL chooses a sound server once. When that one has no device, another may have come up since: the next
-    /// caller chooses anew, unless somebody is inside or a stream would end.
+    /// SDL chooses a sound server once. When that one has no device or has ended, another may have come up since:
+    /// the next caller chooses anew, unless somebody is inside or a stream would end.
     Inside enter() {
         if (const std::unique_lock alone(mutex_, std::try_to_lock);
-            alone && !is_started_ && open_streams_ == 0) {
+            alone && (!is_started_ || server_.is_doubtful) && server_.open_streams == 0) {
             snd_lib_error_set_handler(ignore);
             SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // the program ends itself
             SDL_QuitSubSystem(SDL_INIT_AUDIO);
             is_started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+            server_.is_doubtful = false;
             for (const int event : {SDL_AUDIODEVICEADDED, SDL_AUDIODEVICEREMOVED})
                 SDL_EventState(static_cast<Uint32>(event), SDL_IGNORE); // nobody would ever take them
         }
@@ -149,7 +161,7 @@ private:
 
     std::shared_mutex mutex_; // shared by all who use SDL, exclusive for who restarts it
     std::atomic<bool> is_started_ = false;
-    std::atomic<int> open_streams_ = 0;
+    Server server_;
 };
 
 } // namespace
