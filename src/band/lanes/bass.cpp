@@ -42,6 +42,12 @@ private:
                         part_.player_ranges(chord));
     }
 
+    /// Where the chord's degrees count from: its root, also when another of its notes lies below.
+    int degree_root(std::size_t chord) const {
+        const BandChord& sounding = plan_.chords[chord];
+        return root_key(chord) + (sounding.root + 12 - sounding.sounding_bass()) % 12;
+    }
+
     void segment(const LaneHit& hit, u64 start, u64 end, std::size_t chord) {
         const bool is_hit = start == hit.start, first = is_hit && hit.on_beat && hit.beat == 0;
         const bool changes =
@@ -61,13 +67,13 @@ private:
     }
 
     int key_for(const LaneHit& hit, std::size_t chord) {
-        const u8 root = root_key(chord);
+        const int root = degree_root(chord);
         const auto degree = [&](u8 number) {
             return int{chord_degree_interval(plan_.chords[chord], number, plan_.key)};
         };
         switch (hit.symbol) {
         case '1':
-        case 'g': return root;
+        case 'g': return root_key(chord);
         case '5': {
             const int below = root + degree(5) - 12;
             return below >= instrument_.lowest ? below : fold(root + degree(5), instrument_);
@@ -82,7 +88,7 @@ private:
     /// A note that leads into the next chord.
     int approach(const LaneHit& hit, std::size_t chord) {
         if (chord + 1 == plan_.chords.size())
-            return fold(root_key(chord) + chord_degree_interval(plan_.chords[chord], 5, plan_.key),
+            return fold(degree_root(chord) + chord_degree_interval(plan_.chords[chord], 5, plan_.key),
                         instrument_);
         const int target = root_key(chord + 1);
         const bool from_below = previous_key_ < target;
