@@ -5,9 +5,11 @@
 #include "core/finish.hpp"
 #include "core/midi_file.hpp"
 #include "core/note_names.hpp"
-#include "curriculum/beginner.hpp"
 #include "curriculum/content_check.hpp"
+#include "curriculum/lesson_rules.hpp"
 #include "curriculum/song_compiler.hpp"
+#include "perform/beginner.hpp"
+#include "perform/compose_backing.hpp"
 
 #include <algorithm>
 
@@ -81,7 +83,7 @@ private:
             const std::string name = set == 0 ? lesson.id : fmt::format("{}_s{}", lesson.id, set + 1);
             const design::Variant& variant = compiled->def.design->variants[set];
             show(place, lesson, name, compiled->scores[set], variant);
-            try_out(place, name, compiled->scores[set], variant);
+            try_out(place, name, {*compiled->def.design, lesson.id, set}, compiled->scores[set]);
         }
         for (const ContentFault& fault : check_lesson(unit, lesson, *compiled, bands_))
             complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
@@ -104,16 +106,37 @@ private:
         if (midi_folder_) write_midi(name, score, set);
     }
 
-    void try_out(const std::string& place, std::string_view name, const SongScore& score,
-                 const design::Variant& set) {
+    /// By the lesson's own rules, in every mode that it allows.
+    void try_out(const std::string& place, std::string_view name, const DesignedSet& set,
+                 SongScore compiled) {
+        const auto score = std::make_shared<const SongScore>(std::move(compiled));
+        const auto performance = compose_backing({.score = *score, .source = set});
+        if (!performance) return complain(fmt::format("{}: {}: {}", place, name, performance.error()));
+        const ActivityPlan plan = plan_activity(set.design, *score, *performance, 0);
         for (const auto& [mode, how] : {std::pair(PracticeMode::WaitForNotes, "waiting"),
                                         std::pair(PracticeMode::Continuous, "in time")}) {
-            const auto summary = play_as_beginner(score, set, mode);
-            if (!summary)
-                complain(fmt::format("{}: {} never ends ({})", place, name, how));
-            else if (!summary->passed && summary->total_target_notes > 0)
-                complain(fmt::format("{}: a careful beginner fails {} ({}) with {:.0f}%", place, name, how,
-                                     summary->accuracy_pct));
+            const SessionConfig config = first_config(set.design, {.mode = mode});
+            if (config.mode != mode) continue;
+            const auto passed = [&](Learner learner, u64 seed) {
+                const auto grade = play_take(plan, score, config, learner, seed);
+                return grade && grade->passed;
+            };
+            const auto first = play_take(plan, score, config, Learner::Beginner, 0);
+            if (!first) complain(fmt::format("{}: {} never ends ({})", place, name, how));
+            if (!first || !first->state.counts) continue;
+            constexpr int takes = 20;
+            int passes = 0;
+            for (u64 seed = 0; seed < takes; ++seed) passes += passed(Learner::Beginner, seed);
+            if (passes < (plan.rival ? 18 : 19))
+                complain(fmt::format("{}: a careful beginner passes {} ({}) in {} of {} takes: {}", place,
+                                     name, how, passes, takes,
+                                     json::compact(json::to_value(first->state.parts))));
+            if (passed(Learner::Silent, 1) || passed(Learner::Random, 1))
+                complain(fmt::format("{}: who does not play it passes {} ({})", place, name, how));
+            for (const PartProgress& part : first->state.parts)
+                if (part.kind == PartKind::Handover && part.need_pct && part.of < 5)
+                    complain(fmt::format("{}: {} has only {} hand-overs: one slip would decide", place, name,
+                                         part.of));
         }
     }
 

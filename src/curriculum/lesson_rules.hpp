@@ -1,9 +1,8 @@
 #pragma once
 // What a designed lesson decides itself, whatever its learner has chosen.
 
-#include "core/score.hpp"
 #include "curriculum/design.hpp"
-#include "engine/session.hpp"
+#include "engine/session_config.hpp"
 
 #include <optional>
 
@@ -12,7 +11,7 @@ namespace zorv {
 /// How the lesson begins.
 SessionConfig first_config(const LessonDesign& design, SessionConfig chosen);
 /// How it goes on when the learner changes something.
-SessionConfig allowed_config(const LessonDesign& design, SessionConfig chosen);
+SessionConfig allowed_config(Activity activity, WaitPolicy policy, SessionConfig chosen);
 
 struct PlayedSet {
     u64 variant{};
@@ -20,8 +19,5 @@ struct PlayedSet {
 };
 /// The index of the set to play: the wished one, or what follows from the last one.
 u64 choose_variant(const LessonDesign& design, std::optional<u64> wish, std::optional<PlayedSet> last);
-
-/// The bars in which the player may play anything.
-std::vector<FreeRegion> free_regions(const design::Variant& variant, const SongScore& score);
 
 } // namespace zorv

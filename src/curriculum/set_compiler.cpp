@@ -171,7 +171,7 @@ public:
                 error(lesson_.line, fmt::format("the tempo of {} is beyond all numbers", lesson_.id)));
 
         for (const auto& [tick, bpm] : plan_.tempo) builder_.set_tempo(tick, bpm);
-        for (const TrackRole& role : track_roles) add_track(role);
+        for (const VoiceTrack& role : track_roles) add_track(role);
         for (const auto& [tick, length] : pedals_) {
             builder_.add_pedal(tick, length, 0);
             if (unit_.instrument == InstrumentKind::Piano) builder_.add_pedal(tick, length, 1);
@@ -436,7 +436,7 @@ private:
                 sections[i].tension = round_to<u8>(2 + 8 * static_cast<f64>(i) / steps);
     }
 
-    void add_track(const TrackRole& role) {
+    void add_track(const VoiceTrack& role) {
         const auto first = voices_.find(role.voice);
         const auto second = voices_.find(fmt::format("{}2", role.voice));
         if (first == voices_.end() && second == voices_.end()) return;

@@ -6,7 +6,7 @@
 
 namespace zorv {
 
-struct TrackRole {
+struct VoiceTrack {
     std::string_view voice; // in lesson text; its second voice has a "2" behind the name
     std::string_view name;  // of the track; none for the instrument's own
     Hand hand;
@@ -17,7 +17,7 @@ inline constexpr std::string_view tune_track = "Tune";     // a melody above the
 inline constexpr std::string_view rival_track = "Bramble"; // the rival's part
 
 // clang-format off
-inline constexpr TrackRole track_roles[] = {
+inline constexpr VoiceTrack track_roles[] = {
     {"rh",    "Right hand", Hand::Right,         0},
     {"lh",    "Left hand",  Hand::Left,          1},
     {"gtr",   "",           Hand::Unassigned,    0},

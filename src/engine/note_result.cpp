@@ -21,16 +21,19 @@ NoteGrade grade_of(f64 offset_ms) {
     return std::isfinite(offset_ms) && offset_ms < 0 ? NoteGrade::Early : NoteGrade::Late;
 }
 
+Hand hand_of(const SongScore& score, const NoteEvent& note) {
+    Hand hand = note.hand;
+    if (hand == Hand::Unassigned && note.track_idx < score.tracks.size())
+        hand = score.tracks[note.track_idx].default_hand;
+    if (hand != Hand::Unassigned) return hand;
+    return note.pitch_midi >= middle_c ? Hand::Right : Hand::Left;
+}
+
 bool is_to_play(const SongScore& score, const NoteEvent& note, HandFilter hands) {
     if (!is_played(note)) return false;
-    Hand hand = note.hand;
-    if (note.track_idx < score.tracks.size()) {
-        const TrackInfo& track = score.tracks[note.track_idx];
-        if (track.is_percussion) return false;
-        if (hand == Hand::Unassigned) hand = track.default_hand;
-    }
+    if (note.track_idx < score.tracks.size() && score.tracks[note.track_idx].is_percussion) return false;
+    const Hand hand = hand_of(score, note);
     if (hand == Hand::Accompaniment) return false;
-    if (hand == Hand::Unassigned) hand = note.pitch_midi >= middle_c ? Hand::Right : Hand::Left;
     return hands == HandFilter::Both || hand == (hands == HandFilter::RightOnly ? Hand::Right : Hand::Left);
 }
 

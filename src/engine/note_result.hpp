@@ -37,6 +37,9 @@ constexpr f64 accuracy_weight(NoteGrade grade) {
 
 NoteGrade grade_of(f64 offset_ms);
 
+/// The hand that a note is for: of its own, of its track, or by its height.
+Hand hand_of(const SongScore& score, const NoteEvent& note);
+
 /// Whether the learner plays this note with these hands. The only place that decides it: everything that
 /// names or counts a session's notes relies on the same answer.
 bool is_to_play(const SongScore& score, const NoteEvent& note, HandFilter hands);

@@ -289,7 +289,7 @@ SessionStatus PracticeSession::status() const {
     status.best_combo = best_combo_;
     status.paused = paused_;
     status.finished = finished_;
-    status.counting_in = playhead_ms_ < 0;
+    status.counting_in = counting_in();
     status.waiting = waiting_;
     status.mode = config_.mode;
     status.hand_filter = config_.hand_filter;

@@ -112,6 +112,9 @@ public:
     bool paused() const { return paused_; }
     bool finished() const { return finished_; }
     bool waiting() const { return waiting_; } // for the player, in wait mode
+    bool counting_in() const { return playhead_ms_ < origin_ms_ - rules::same_time_ms; }
+    f64 count_in_ms() const { return playback_.count_in_ms(); }
+    f64 origin_ms() const { return origin_ms_; } // where playing began last, after the count-in
     u64 wrong_notes() const { return wrong_notes_; }
     u32 combo() const { return combo_; }
     u32 best_combo() const { return best_combo_; }
@@ -150,7 +153,6 @@ private:
     };
 
     // The clock
-    bool counting_in() const { return playhead_ms_ < origin_ms_ - rules::same_time_ms; }
     bool settle(f64 budget_ms, SessionEvents& due);
     f64 run(f64 budget_ms, SessionEvents& due);
     bool has_free_region_before(f64 time_ms) const;

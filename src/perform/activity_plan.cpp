@@ -138,6 +138,14 @@ ActivityPlan plan_activity(const LessonDesign& design, const SongScore& score, c
     return plan;
 }
 
+void prepare(PracticeSession& session, const ActivityPlan& plan) {
+    std::vector<FreeRegion> free;
+    for (const FreeWindow& window : plan.free) free.push_back({window.start_ms, window.end_ms});
+    session.set_free_regions(std::move(free));
+    session.extend_duration(plan.duration_ms);
+    if (plan.checkpoint) session.set_start_position(plan.checkpoint->start_ms);
+}
+
 bool resume(ActivityPlan& plan, const Checkpoint& checkpoint) {
     const Banked& banked = checkpoint.banked;
     const bool belongs = checkpoint.section > 0 && checkpoint.section < plan.sections.size() &&

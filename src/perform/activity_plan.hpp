@@ -36,6 +36,9 @@ struct ActivityPlan {
 ActivityPlan plan_activity(const LessonDesign& design, const SongScore& score, const Performance& performance,
                            u32 losses);
 
+/// Tells a new session what it has to know of the plan.
+void prepare(PracticeSession& session, const ActivityPlan& plan);
+
 /// Lets a concert go on from where an earlier try failed. False when the checkpoint belongs to another one.
 bool resume(ActivityPlan& plan, const Checkpoint& checkpoint);
 

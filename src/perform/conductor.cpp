@@ -3,6 +3,7 @@
 #include "engine/session_rules.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <tuple>
@@ -12,11 +13,12 @@ namespace zorv {
 namespace {
 
 constexpr f64 never = std::numeric_limits<f64>::infinity();
-constexpr f64 back_ms = 60, ahead_ms = 40;         // a playhead farther off has jumped
-constexpr f64 just_before_ms = 0.5;                // so that what begins at the place itself is played
-constexpr f64 long_note_ms = 600, rest_ms = 100;   // what is worth to be struck again in its middle
-constexpr f64 patience_ms = 150;                   // of waiting, before notes are cut
-constexpr f64 usual_instrument_level = 100. / 127; // levels at which tracks sound as composed
+constexpr f64 back_ms = 60, ahead_ms = 40; // a playhead farther off has jumped
+constexpr f64 just_before_ms = 0.5;        // so that what begins at the place itself is played
+constexpr f64 rounding_ms = rules::same_time_ms / 2;
+constexpr f64 long_note_ms = 600, remains_ms = 100; // what is worth to be struck again in its middle
+constexpr f64 patience_ms = 150;                    // of waiting, before notes are cut
+constexpr f64 usual_instrument_level = 100. / 127;  // levels at which tracks sound as composed
 constexpr f64 usual_accompaniment_level = 0.78;
 constexpr u8 volume_controller = 7, pan_controller = 10, pedal_controller = 64;
 
@@ -33,8 +35,7 @@ template <class T> u64 index_from(const std::vector<T>& entries, f64 time_ms, f6
 
 CountIn with_bars(const CountIn& count_in, u8 bars) {
     if (count_in.bars == 0 || bars == 0) return {};
-    const f64 first_ms = -count_in.duration_ms, bar_ms = count_in.bar_ms;
-    const f64 rest_ms = count_in.duration_ms - count_in.bars * bar_ms; // completes an upbeat
+    const f64 first_ms = -count_in.duration_ms, bar_ms = count_in.bar_ms, rest_ms = count_in.rest_ms();
     CountIn changed{bars, bars * bar_ms + rest_ms, {}, bar_ms};
     for (u8 bar = 0; bar < bars; ++bar)
         for (CountInClick click : count_in.clicks) {
@@ -72,12 +73,10 @@ void Conductor::advance(const PracticeSession& session, const SessionEvents& ses
     if (!running || session.finished()) return stop(due);
 
     const f64 step_ms = std::max(elapsed_ms, 0.0) * config.tempo_factor;
-    const f64 start_ms =
-        config.loop_range_ms ? config.loop_range_ms->first : std::max(session.start_position_ms(), 0.0);
-    if (position_ms < start_ms - rules::same_time_ms) return count_in(position_ms - start_ms, step_ms, due);
+    if (session.counting_in()) return count_in(session, step_ms, due);
     count_in_position_ms_.reset();
 
-    const f64 from_ms = find_place(position_ms, step_ms, config.free_pace, due);
+    const f64 from_ms = find_place(session, step_ms, due);
     const f64 until_ms = std::max(from_ms, position_ms);
     play_until(until_ms, pedal, due);
     const bool stands = session.waiting() && position_ms_ && until_ms <= *position_ms_;
@@ -88,36 +87,46 @@ void Conductor::advance(const PracticeSession& session, const SessionEvents& ses
     hold_pad(until_ms, waited_ms_, due);
 }
 
-void Conductor::count_in(f64 at_ms, f64 step_ms, SessionEvents& due) {
+/// Its length is the session's, whose tempo may be another where it starts. Only the beginning of the piece
+/// has an upbeat to complete.
+void Conductor::count_in(const PracticeSession& session, f64 step_ms, SessionEvents& due) {
+    const f64 at_ms = session.playhead_ms() - session.origin_ms();
+    const CountIn& composed = performance_.count_in;
+    const f64 later_ms = session.origin_ms() > 0 ? composed.rest_ms() : 0;
+    const f64 stretch = session.count_in_ms() / std::max(composed.duration_ms - later_ms, 1.0);
     if (!count_in_position_ms_ || *count_in_position_ms_ > at_ms) {
         stop(due);
         count_in_position_ms_ = at_ms - step_ms - just_before_ms;
         due.push_back({SessionEvent::Controller, percussion_channel, volume_controller,
                        midi_value(std::clamp(levels_.metronome, 0.0, 1.0) * 127)});
     }
-    for (const CountInClick& click : performance_.count_in.clicks) {
-        if (click.at_ms <= *count_in_position_ms_ || click.at_ms > at_ms) continue;
+    for (const CountInClick& click : composed.clicks) {
+        const f64 click_ms = (click.at_ms + later_ms) * stretch;
+        if (click_ms <= *count_in_position_ms_ || click_ms > at_ms) continue;
         due.push_back({SessionEvent::NoteOn, percussion_channel, click.pitch, click.velocity});
         due.push_back({SessionEvent::NoteOff, percussion_channel, click.pitch});
     }
     count_in_position_ms_ = at_ms;
 }
 
-f64 Conductor::find_place(f64 position_ms, f64 step_ms, bool free_pace, SessionEvents& due) {
+f64 Conductor::find_place(const PracticeSession& session, f64 step_ms, SessionEvents& due) {
+    const f64 position_ms = session.accompaniment_ms();
+    const f64 from_ms = std::max(position_ms - step_ms, session.origin_ms()) - just_before_ms;
+    const bool free_pace = session.config().free_pace;
     if (position_ms_) {
         const f64 leap_ms = position_ms - *position_ms_;
-        if (leap_ms >= -back_ms && leap_ms <= 1.5 * step_ms + ahead_ms) return *position_ms_;
+        const f64 expected_ms = free_pace ? step_ms + just_before_ms : 1.5 * step_ms + ahead_ms;
+        if (leap_ms >= -back_ms && leap_ms <= expected_ms) return *position_ms_;
         if (leap_ms > 0 && waits()) {
             // At a free pace every step is a leap, and what sounds keeps its own length.
             if (free_pace)
-                for (Sounding& note : sounding_) note.end_ms += leap_ms;
-            end_notes(position_ms, due);
-            skip_to(position_ms);
-            return position_ms;
+                for (Sounding& note : sounding_) note.end_ms += leap_ms - step_ms;
+            end_notes(from_ms, due);
+            skip_to(from_ms);
+            return from_ms;
         }
         stop(due);
     }
-    const f64 from_ms = position_ms - step_ms - just_before_ms;
     skip_to(std::nextafter(from_ms, never));
     pad_gain_ = performance_.wait.gain;
     if (performance_.let_ring && !pedal_down_) {
@@ -141,6 +150,9 @@ void Conductor::set_up_channels(SessionEvents& due) const {
         due.push_back({SessionEvent::Controller, channel, pan_controller, pan});
         due.push_back({SessionEvent::Controller, channel, volume_controller, volume(channel, gain)});
     };
+    std::array<std::optional<u8>, 256> gains; // in force here
+    for (u64 i = 0; i < next_control_; ++i)
+        gains[performance_.controls[i].channel] = performance_.controls[i].value;
     const WaitPad& pad = performance_.wait;
     for (u8 channel = 0; channel < 16; ++channel) {
         const auto track = std::ranges::find(performance_.tracks, channel, &PerformanceTrack::channel);
@@ -148,10 +160,7 @@ void Conductor::set_up_channels(SessionEvents& due) const {
         if (channel == pad.channel && (!is_used || waits())) {
             set_up(channel, pad.program, 64, pad.gain);
         } else if (is_used) {
-            f64 gain = track->gain;
-            for (u64 i = 0; i < next_control_; ++i)
-                if (performance_.controls[i].channel == channel) gain = performance_.controls[i].value;
-            set_up(channel, track->program, track->pan, gain);
+            set_up(channel, track->program, track->pan, gains[channel].value_or(track->gain));
         }
     }
 }
@@ -161,7 +170,7 @@ void Conductor::resume_long_notes(f64 from_ms, SessionEvents& due) {
     for (u64 i = 0; i < next_note_; ++i) {
         const PerformanceNote& note = performance_.notes[i];
         const PerformanceTrack& track = performance_.tracks[note.track];
-        if (note.duration_ms >= long_note_ms && note.end_ms() - from_ms > rest_ms && is_band(track.role) &&
+        if (note.duration_ms >= long_note_ms && note.end_ms() - from_ms > remains_ms && is_band(track.role) &&
             is_heard(track, note.start_ms))
             start(track.channel, note.pitch, note.velocity, note.end_ms(), false, due);
     }
@@ -180,7 +189,7 @@ void Conductor::play_until(f64 end_ms, SessionEvents& pedal, SessionEvents& due)
         const f64 beat_ms = next_beat_ < beats.size() ? beats[next_beat_].at_ms : never;
         const f64 note_ms = next_note_ < notes.size() ? notes[next_note_].start_ms : never;
         const f64 at_ms = std::min({control_ms, beat_ms, note_ms});
-        if (at_ms > end_ms || at_ms == never) break;
+        if (at_ms > end_ms + rounding_ms || at_ms == never) break;
         end_notes(at_ms, due);
         if (control_ms == at_ms) {
             const PerformanceControl& control = controls[next_control_++];
@@ -211,7 +220,7 @@ void Conductor::hold_pad(f64 position_ms, f64 waited_ms, SessionEvents& due) {
         due.push_back({SessionEvent::Controller, pad.channel, volume_controller, volume(pad.channel, gain)});
     pad_gain_ = gain;
 
-    const auto next = std::ranges::upper_bound(pad.steps, position_ms, {}, &WaitStep::start_ms);
+    const auto next = std::ranges::upper_bound(pad.steps, position_ms + rounding_ms, {}, &WaitStep::start_ms);
     std::optional<u64> step;
     if (next != pad.steps.begin()) step = next - pad.steps.begin() - 1;
     if (step == pad_step_) return;
@@ -243,13 +252,16 @@ bool Conductor::is_heard(const PerformanceTrack& track, f64 at_ms) const {
     }
 }
 
-u8 Conductor::volume(u8 channel, f64 value) const {
-    const bool is_players = std::ranges::any_of(performance_.tracks, [&](const PerformanceTrack& track) {
+bool Conductor::is_players(u8 channel) const {
+    return std::ranges::any_of(performance_.tracks, [&](const PerformanceTrack& track) {
         return track.channel == channel && track.role == TrackRole::Player;
     });
+}
+
+u8 Conductor::volume(u8 channel, f64 value) const {
     const f64 instrument = std::clamp(levels_.instrument, 0.0, 1.0) / usual_instrument_level;
     const f64 accompaniment = std::clamp(levels_.accompaniment, 0.0, 1.0) / usual_accompaniment_level;
-    return midi_value(value * instrument * (is_players ? 1 : accompaniment));
+    return midi_value(value * instrument * (is_players(channel) ? 1 : accompaniment));
 }
 
 void Conductor::start(u8 channel, u8 pitch, u8 velocity, f64 end_ms, bool is_pad, SessionEvents& due) {
@@ -312,11 +324,20 @@ void Conductor::set_count_in(u8 bars) {
 
 void Conductor::close(SessionEvents& due) {
     stop(due);
-    for (u8 channel = 0; channel < 16; ++channel)
-        if (channel == performance_.wait.channel ||
-            std::ranges::find(performance_.tracks, channel, &PerformanceTrack::channel) !=
-                performance_.tracks.end())
-            due.push_back({SessionEvent::Controller, channel, pan_controller, 64});
+    const auto set = [&](u8 channel, u8 controller, f64 value) {
+        due.push_back({SessionEvent::Controller, channel, controller, midi_value(value)});
+    };
+    for (u8 channel = 0; channel < 16; ++channel) {
+        const auto track = std::ranges::find(performance_.tracks, channel, &PerformanceTrack::channel);
+        if (channel != performance_.wait.channel && track == performance_.tracks.end()) continue;
+        set(channel, pan_controller, 64);
+        if (channel == percussion_channel)
+            due.push_back({SessionEvent::Program, channel, 0}); // the usual kit
+        const f64 level = channel == percussion_channel ? levels_.metronome
+                          : is_players(channel)         ? levels_.instrument
+                                                        : levels_.accompaniment;
+        set(channel, volume_controller, 127 * std::clamp(level, 0.0, 1.0));
+    }
     due.push_back({SessionEvent::AllNotesOff});
 }
 

@@ -49,9 +49,9 @@ private:
         bool is_pad{}; // held until the next step
     };
 
-    void count_in(f64 at_ms, f64 step_ms, SessionEvents& due);
+    void count_in(const PracticeSession& session, f64 step_ms, SessionEvents& due);
     /// Returns from where on something may be due.
-    f64 find_place(f64 position_ms, f64 step_ms, bool free_pace, SessionEvents& due);
+    f64 find_place(const PracticeSession& session, f64 step_ms, SessionEvents& due);
     void skip_to(f64 position_ms);
     void set_up_channels(SessionEvents& due) const;
     void resume_long_notes(f64 from_ms, SessionEvents& due);
@@ -60,6 +60,7 @@ private:
 
     bool is_heard(const PerformanceTrack& track, f64 at_ms) const;
     bool waits() const { return cast_.mode == PracticeMode::WaitForNotes; }
+    bool is_players(u8 channel) const;
     u8 volume(u8 channel, f64 value) const;
     void start(u8 channel, u8 pitch, u8 velocity, f64 end_ms, bool is_pad, SessionEvents& due);
     void end_notes(f64 until_ms, SessionEvents& due);

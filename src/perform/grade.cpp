@@ -150,7 +150,7 @@ SessionSummary summary_of(const PracticeSession& session, const TakeGrade& grade
     const auto answers = std::ranges::find(grade.state.parts, PartKind::Answers, &PartProgress::kind);
     if (answers != grade.state.parts.end()) hits += 5.0 * answers->ok;
 
-    const f64 accuracy = summary.accuracy_pct, played = accuracy / 100 * hits * 2.5;
+    const f64 accuracy = grade.state.pct, played = accuracy / 100 * hits * 2.5;
     const f64 effort = config.mode == PracticeMode::WaitForNotes ? 0.75 : 1;
     summary.xp_earned = summary.coins_earned = 0;
     if (hits <= 0) return summary;

@@ -26,7 +26,10 @@ struct CountIn {
     u8 bars{};
     f64 duration_ms{};
     std::vector<CountInClick> clicks;
-    f64 bar_ms{}; // all bars together are shorter than `duration_ms` before an upbeat
+    f64 bar_ms{};
+
+    /// Behind the whole bars: it completes the bar of an upbeat.
+    f64 rest_ms() const { return duration_ms - bars * bar_ms; }
 };
 JSON_RECORD(CountIn, KEY(bars), KEY(duration_ms), KEY(clicks))
 

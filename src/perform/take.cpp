@@ -84,13 +84,14 @@ std::span<const NoteResult> Take::notes_in(Span span) const {
 }
 
 std::vector<Onset> Take::played_for(Span span) const {
+    const f64 near_ms = waits ? rules::latency_limit_ms : rules::match_window_ms + 1;
+    const f64 same_ms = waits ? rules::latency_limit_ms : 1; // who is waited for is graded when heard
     const auto belongs_elsewhere = [&](const Onset& onset) {
-        const f64 near_ms = rules::match_window_ms + 1;
         return std::ranges::any_of(
             notes_in({onset.time_ms - near_ms, onset.time_ms + near_ms + 1}), [&](const NoteResult& note) {
-                return note.pitch == onset.pitch && is_hit(note.grade) && note.offset_ms &&
+                return note.pitch == onset.pitch && note.played_at_ms &&
                        (note.time_ms < span.start_ms - 1 || note.time_ms >= span.end_ms - 1) &&
-                       std::abs(note.time_ms + *note.offset_ms - onset.time_ms) < 1;
+                       std::abs(*note.played_at_ms - onset.time_ms) < same_ms;
             });
     };
     std::vector<Onset> played;

@@ -15,6 +15,17 @@ namespace zorv {
 /// The score of every lesson and song. Tests that play write it.
 constexpr const char* small_score = "score.json";
 
+/// Goes with the tests' scores, which count 500 ticks to a quarter.
+inline BackingSpec small_band() {
+    BackingSpec band{.ppqn = 500, .numerator = 4, .denominator = 4, .swing_ratio = 0.5};
+    band.tempo = {{0, 120}};
+    band.chords = {{0, 0, PlanQuality::Major}};
+    band.sections = {{PlanSectionKind::A, 0, 2}};
+    band.style_id = "heartbeat";
+    band.density = 1;
+    return band;
+}
+
 /// With two sets. Within its unit, each lesson needs the one before it.
 inline LessonDef small_lesson(const std::string& id, std::vector<std::string> prerequisites) {
     LessonDef lesson;
@@ -28,7 +39,10 @@ inline LessonDef small_lesson(const std::string& id, std::vector<std::string> pr
     lesson.design.emplace();
     lesson.design->success.target_pct = 80;
     lesson.design->variants.resize(2);
-    for (design::Variant& set : lesson.design->variants) set.score_rel_path = small_score;
+    for (design::Variant& set : lesson.design->variants) {
+        set.score_rel_path = small_score;
+        set.backing = small_band();
+    }
     return lesson;
 }
 
@@ -55,6 +69,8 @@ inline SongShelf small_shelf() {
         entry.base.difficulty_tier = 2;
         entry.base.shop_cost_coins = price;
         entry.score_rel_path = small_score;
+        entry.design.variants.resize(1);
+        entry.design.variants[0].backing = small_band();
         return entry;
     };
     return SongShelf({song("free", 0), song("dear", 50), song("heir", 500)},

@@ -1,6 +1,7 @@
 // From the start of a lesson to what it brings.
 
 #include "desktop/api.hpp"
+#include "desktop/app/live_input.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "engine/pieces.hpp"
 #include "engine/simulated_player.hpp"
@@ -50,7 +51,9 @@ TEST_F(Practice, ALessonWellPlayedPaysAndOpensTheNext) {
     EXPECT_THAT(start("lesson", "u1_l2"), StartsWith("403"));
     const std::string started = start("lesson", "u1_l1");
     EXPECT_THAT(started, AllOf(StartsWith(R"(200 {"session_id":")"), HasSubstr(R"("score":{"title")"),
-                               HasSubstr(R"("pass_threshold_pct":80.0)"), HasSubstr(R"("variant":0})")));
+                               HasSubstr(R"("pass_threshold_pct":80.0)"),
+                               HasSubstr(R"("variant":0,"activity":{"activity":"discover")"),
+                               HasSubstr(R"("performance":{"duration_ms":4000.0,"count_in":{"bars":0)")));
     EXPECT_THAT(ask("GET /api/telemetry"), AllOf(HasSubstr(R"("source_id":"u1_l1")"),
                                                  HasSubstr(R"("is_playing":false,"is_paused":false)")));
 
@@ -89,15 +92,46 @@ TEST_F(Practice, CountsFailedTriesButNoDemonstration) {
     EXPECT_EQ(play("u1_l1", false)["failed_tries"], json::Value(1));
     EXPECT_EQ(play("u1_l1", false, demo)["failed_tries"], json::Value(1));
     EXPECT_EQ(play("u1_l1", false)["failed_tries"], json::Value(2));
-    EXPECT_THAT(start("lesson", "u1_l1"), HasSubstr(R"("variant":0})")) << "the same set until it is passed";
+    EXPECT_THAT(start("lesson", "u1_l1"), HasSubstr(R"("variant":0,)")) << "the same set until it is passed";
     EXPECT_EQ(play("u1_l1")["failed_tries"], json::Value(0));
-    EXPECT_THAT(start("lesson", "u1_l1"), HasSubstr(R"("variant":1})"));
+    EXPECT_THAT(start("lesson", "u1_l1"), HasSubstr(R"("variant":1,)"));
     EXPECT_EQ(value("GET /api/curriculum/piano")["progress"]["u1_l1"]["attempts_count"], json::Value(3));
 
     const auto attempts = state->store.list_attempts(ada, "u1_l1", 1).value();
     EXPECT_THAT(attempts[0].breakdown_json,
                 AllOf(HasSubstr(R"("fingerprints":[],"ghost":null,"hand_filter":"both")"),
                       HasSubstr(R"("variant":0,"weak_measures":[]})")));
+}
+
+TEST_F(Practice, ALessonIsPassedByItsOwnRule) {
+    LessonDesign& design = *const_cast<LessonDef*>(state->courses.find_lesson("u1_l1"))->design;
+    design.success.metric = SuccessMetric::Silence;
+    design.variants[0].stops = {{250, 750}, {1250, 750}};
+    const auto finish = [&](f64 length_ms) {
+        start("lesson", "u1_l1");
+        control("play");
+        for (int beat = 0; beat < 4; ++beat) {
+            const auto pass = [&](f64 ms) {
+                state->session.with([&](LiveSession* live) {
+                    SessionEvents due;
+                    live->advance(ms, due);
+                });
+            };
+            press(*state, std::array<u8, 4>{60, 62, 64, 65}[beat], 80);
+            pass(length_ms);
+            release(*state, std::array<u8, 4>{60, 62, 64, 65}[beat]);
+            pass(1000 - length_ms);
+        }
+        return value("POST /api/session/finish");
+    };
+    const json::Value rung = finish(990);
+    EXPECT_EQ(rung["summary"]["accuracy_pct"], json::Value(100.0)) << "every note was right";
+    EXPECT_EQ(rung["summary"]["passed"], json::Value(false));
+    EXPECT_EQ(rung["newly_unlocked_lessons"], json::Value(json::Array{}));
+    EXPECT_EQ(rung["activity"]["state"]["parts"][0]["ok"], json::Value(0));
+    const json::Value kept = finish(200);
+    EXPECT_EQ(kept["summary"]["passed"], json::Value(true));
+    EXPECT_EQ(kept["summary"]["stars"], json::Value(3));
 }
 
 TEST_F(Practice, FreePlayIsNoResult) {

@@ -50,6 +50,7 @@ Opened open_endless_practice(AppState& state, const Wish& wish) {
     auto live = open(wish, std::move(wave.piece.score), request.instrument, config);
     live->wave = std::move(wave.info);
     live->backing = std::move(wave.piece.backing);
+    try_to_accompany(*live, wish, PracticePiece{*live->backing});
     return live;
 }
 
@@ -73,6 +74,7 @@ Opened open_skill_practice(AppState& state, const Wish& wish) {
     if (kind == DuelKind::MemoryDuel) config.accompaniment_enabled = true; // the calls must sound
     auto live = open(wish, std::move(piece.score), request.instrument, config);
     live->backing = std::move(piece.backing);
+    try_to_accompany(*live, wish, PracticePiece{*live->backing});
     return live;
 }
 

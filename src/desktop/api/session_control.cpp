@@ -149,6 +149,7 @@ Result<json::Value, ApiError> control_session(AppState& state, const SessionCont
             return fail(bad_request(fmt::format("unknown session control action '{}'", request.action)));
         SessionEvents due;
         TRY(action->change(*live, request.value.value_or(json::Value{}), due));
+        live->sound_as_conducted(due);
         sound(state, *live, due);
         return json::Value{{"config", json::to_value(live->session.config())},
                            {"is_paused", live->paused},

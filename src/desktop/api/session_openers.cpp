@@ -1,5 +1,7 @@
 #include "desktop/api/session_openers.hpp"
 
+#include "base/log.hpp"
+#include "base/random.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/lesson_rules.hpp"
 #include "desktop/api/curriculum.hpp"
@@ -7,6 +9,7 @@
 #include "desktop/api/songs.hpp"
 #include "desktop/app/attempt_history.hpp"
 #include "desktop/app/session_slot.hpp"
+#include "desktop/app/sound_settings.hpp"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -14,14 +17,66 @@
 namespace zorv {
 
 std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentKind instrument,
-                                  const SessionConfig& config, std::vector<FreeRegion> regions) {
-    auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(score)), config,
-                                              std::move(regions));
+                                  const SessionConfig& config) {
+    auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(score)), config);
     live->instrument = instrument;
     live->tone_program = tone_program(wish.settings, instrument);
     live->source_id = wish.request.source_id;
     return live;
 }
+
+Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const BackingSource& source) {
+    const AccountSettingsDto& settings = wish.settings;
+    const bool keeps_voice =
+        wish.request.source_type == "competitive" || !settings.allow_lesson_tone_override;
+    const SessionConfig& config = live.session.config();
+    const SongScore& score = *live.session.score();
+    Performance performance = TRY(
+        compose_backing({.score = score,
+                         .source = source,
+                         .seed = wish.request.passage_seed.value_or(random_u64() >> 11),
+                         .tone = keeps_voice ? std::optional(live.tone_program) : std::nullopt,
+                         .count_in_bars = std::max<u8>(config.count_in_bars, 1), // it may be asked for later
+                         .density_offset = settings.band_density}));
+    for (const std::string& warning : performance.warnings)
+        log::warn(log_target, "{}: {}", score.title, warning);
+    live.band_enabled = settings.band_enabled;
+    live.session.set_accompaniment(config.accompaniment_enabled && settings.band_enabled);
+    live.conduct(std::move(performance), mix_levels(settings));
+    return {};
+}
+
+void try_to_accompany(LiveSession& live, const Wish& wish, const BackingSource& source) {
+    const auto accompanied = accompany(live, wish, source);
+    if (!accompanied) log::warn(log_target, "no band for this piece: {}", accompanied.error());
+}
+
+namespace {
+
+/// A designed lesson brings its rules. They are gentler with who has lost its concert.
+Result<void, ApiError> follow_design(AppState& state, LiveSession& live, const Wish& wish,
+                                     const LessonDef& lesson) {
+    const LessonDesign& design = *lesson.design;
+    const u32 losses = TRY(rival_losses_in_a_row(state.store, wish.account.id, lesson.id));
+    const auto accompanied = accompany(live, wish, DesignedSet{design, lesson.id, *live.variant});
+    if (!accompanied) return fail(ApiError{500, accompanied.error()});
+    ActivityPlan plan = plan_activity(design, *live.session.score(), live.conductor->performance(), losses);
+    if (const auto& checkpoint = wish.request.checkpoint; checkpoint && !resume(plan, *checkpoint))
+        log::warn(log_target, "a checkpoint that does not belong to this concert was ignored");
+    live.follow(std::move(plan));
+    return {};
+}
+
+Piece described(const LessonDef& lesson) {
+    return {.id = lesson.id,
+            .unit_id = lesson.unit_id,
+            .order_in_unit = lesson.order_in_unit,
+            .format = lesson.challenge_format,
+            .tags = lesson.tags,
+            .recommended_program = lesson.recommended_program};
+}
+
+} // namespace
 
 Opened open_lesson(AppState& state, const Wish& wish) {
     const LessonDef& lesson = *TRY(find_open_lesson(state, wish.account, wish.request.source_id));
@@ -32,14 +87,18 @@ Opened open_lesson(AppState& state, const Wish& wish) {
     auto score = load_lesson_score(state.paths.data_root, lesson, variant);
     if (!score) return fail(ApiError{500, score.error().message()});
 
-    const LessonDesign& design = *lesson.design;
-    auto regions = free_regions(design.variants[variant], *score);
-    auto live = open(wish, std::move(*score), lesson.instrument, first_config(design, wish.request.config),
-                     std::move(regions));
-    live->variant = variant;
-    live->design = &design;
+    SessionConfig config = wish.request.config;
+    config.pass_threshold_pct = lesson.pass_threshold_pct;
+    if (lesson.design) config = first_config(*lesson.design, config);
+    auto live = open(wish, std::move(*score), lesson.instrument, config);
     if (lesson.recommended_program && wish.settings.allow_lesson_tone_override)
         live->tone_program = std::min<u8>(*lesson.recommended_program, 127);
+    if (lesson.design) {
+        live->variant = variant;
+        TRY(follow_design(state, *live, wish, lesson));
+    } else if (lacks_accompaniment(*live->session.score())) {
+        try_to_accompany(*live, wish, described(lesson));
+    }
     return live;
 }
 
@@ -56,6 +115,13 @@ Opened open_song(AppState& state, const Wish& wish) {
     auto live = open(wish, TRY(load_song(state, *song)), entry ? entry->base.instrument : request.instrument,
                      request.config);
     live->source_id = id;
+    if (entry) {
+        try_to_accompany(*live, wish, DesignedSet{entry->design, id});
+    } else if (lacks_accompaniment(*live->session.score())) {
+        Piece piece{.id = id, .title = song->title, .composer = song->composer};
+        piece.genre = song->metadata_json["genre"].text().value_or("");
+        try_to_accompany(*live, wish, piece);
+    }
     return live;
 }
 

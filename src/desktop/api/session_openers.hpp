@@ -6,7 +6,7 @@
 #include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
 #include "engine/duel.hpp"
-#include "perform/activity.hpp"
+#include "perform/compose_backing.hpp"
 
 namespace zorv {
 
@@ -58,6 +58,12 @@ OpenSession open_endless_practice;
 /// What all openers begin with: a session over the score, in the learner's voice. `start_session` adds
 /// account and source type.
 std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentKind instrument,
-                                  const SessionConfig& config, std::vector<FreeRegion> regions = {});
+                                  const SessionConfig& config);
+
+/// Puts a band around the piece. The learner may get a voice that suits it. The error is for the log: a piece
+/// can be practised without a band.
+Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const BackingSource& source);
+/// The same for pieces that nobody has planned a band for.
+void try_to_accompany(LiveSession& live, const Wish& wish, const BackingSource& source);
 
 } // namespace zorv

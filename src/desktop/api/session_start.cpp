@@ -21,9 +21,11 @@ struct StartSessionDto {
     bool ranked{};
     SessionConfig config;
     std::optional<u64> variant;
+    std::optional<ActivityRules> activity{};
+    std::optional<Performance> performance{};
 };
 JSON_RECORD(StartSessionDto, KEY(session_id), KEY(score), KEY(endless_wave, Omit), KEY(backing, Omit),
-            KEY(ranked), KEY(config), KEY(variant, Omit))
+            KEY(ranked), KEY(config), KEY(variant, Omit), KEY(activity, Omit), KEY(performance, Omit))
 
 Opened not_available(AppState&, const Wish&) { return fail(bad_request("not available yet")); }
 
@@ -58,6 +60,8 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
                            .config = live->session.config(),
                            .variant = live->variant};
     if (live->backing) answer.backing = backing_dto(*live->backing);
+    if (live->plan) answer.activity = live->plan->rules;
+    if (live->conductor) answer.performance = with_short_times(live->conductor->performance());
     replace_session(state, std::move(live));
     return answer;
 }

@@ -1,5 +1,7 @@
 #include "desktop/app/attempt_history.hpp"
 
+#include "engine/duel.hpp"
+
 #include <algorithm>
 
 namespace zorv {
@@ -12,6 +14,11 @@ struct Outcome {
     json::Value practice_mode, passed, variant;
 };
 JSON_RECORD(Outcome, KEY(practice_mode, Dflt), KEY(passed, Dflt), KEY(variant, Dflt))
+
+struct Concert {
+    json::Value rival_outcome;
+};
+JSON_RECORD(Concert, KEY(rival_outcome, Dflt))
 
 struct Heard {
     json::Value fingerprints;
@@ -34,6 +41,17 @@ u32 failed_tries(Repository& store, std::string_view account_id, std::string_vie
         if (is_demo(outcome.practice_mode)) continue;
         if (outcome.passed.boolean() != false) break;
         ++count;
+    }
+    return count;
+}
+
+DbResult<u32> rival_losses_in_a_row(Repository& store, std::string_view account_id,
+                                    std::string_view lesson_id) {
+    u32 count = 0;
+    for (const PerformanceAttempt& attempt : TRY(store.list_attempts(account_id, lesson_id, recent))) {
+        const auto concert = read_breakdown<Concert>(attempt);
+        if (concert.rival_outcome.text() == json::name(MatchOutcome::Win)) break;
+        count += concert.rival_outcome.text() == json::name(MatchOutcome::Loss);
     }
     return count;
 }

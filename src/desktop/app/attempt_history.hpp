@@ -28,6 +28,9 @@ inline bool is_demo(const AttemptOutcome& take) {
 /// How often a lesson was failed since it was last passed, of its last 20 takes. An unreadable store is no
 /// reason to fail with a result at hand: it counts as none.
 u32 failed_tries(Repository& store, std::string_view account_id, std::string_view lesson_id);
+/// How many of its concerts against a rival were lost since one was won, of the last 20 takes.
+DbResult<u32> rival_losses_in_a_row(Repository& store, std::string_view account_id,
+                                    std::string_view lesson_id);
 /// The set that was played when the lesson was last graded.
 DbResult<std::optional<PlayedSet>> last_set(Repository& store, std::string_view account_id,
                                             std::string_view lesson_id);

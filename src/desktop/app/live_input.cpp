@@ -53,6 +53,7 @@ void set_voice(AppState& state, u8 program) {
     state.input.voice = program;
     state.session.with([&](LiveSession* live) {
         if (live) live->tone_program = program;
+        if (live && live->conductor) live->conductor->set_program(program);
         state.audio.send(SynthCommand::program_change(player_channel, program));
     });
 }

@@ -2,7 +2,8 @@
 // What practising brings: every finished run counts in the same way, whoever has graded it.
 
 #include "desktop/api/accounts.hpp"
-#include "engine/session_summary.hpp"
+#include "desktop/app/takes.hpp"
+#include "perform/activity.hpp"
 
 namespace zorv {
 
@@ -28,11 +29,15 @@ struct FinishSessionDto {
     SessionSummary summary;
     AccountDto account;                                                               // with the rewards
     std::vector<std::string> newly_unlocked_lessons{}, newly_unlocked_achievements{}; // titles
-    std::optional<u32> failed_tries{};                                                // of a lesson, in a row
+    std::optional<MatchVerdict> match_verdict{};
+    std::optional<TakeGrade> activity{};        // of a designed lesson
+    std::optional<FreeplayTakeDto> kept_take{}; // a tune that the learner made up in it
+    std::optional<u32> failed_tries{};          // of a lesson, in a row
     std::optional<ReplayInfoDto> replay{};
 };
 JSON_RECORD(FinishSessionDto, KEY(summary), KEY(account), KEY(newly_unlocked_lessons),
-            KEY(newly_unlocked_achievements), KEY(failed_tries, Omit), KEY(replay, Omit))
+            KEY(newly_unlocked_achievements), KEY(match_verdict, Omit), KEY(activity, Omit),
+            KEY(kept_take, Omit), KEY(failed_tries, Omit), KEY(replay, Omit))
 
 /// Stores the attempt and the lesson's result, then pays rewards and advances quests and achievements. A
 /// demonstration is stored only. What an error interrupts stays as far as it came.

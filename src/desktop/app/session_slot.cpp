@@ -12,21 +12,37 @@
 
 namespace zorv {
 
-LiveSession::LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config,
-                         std::vector<FreeRegion> free_regions)
-    : free_regions(std::move(free_regions)),
-      session(with_own_channels(std::move(score), player_channel), config) {
+LiveSession::LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config)
+    : session(with_own_channels(std::move(score), player_channel), config) {
+    prepare();
+}
+
+void LiveSession::conduct(Performance performance, MixLevels levels) {
+    const auto players = std::ranges::find(performance.tracks, player_channel, &PerformanceTrack::channel);
+    if (players != performance.tracks.end()) tone_program = players->program.value_or(tone_program);
+    conductor.emplace(std::move(performance), levels);
+    prepare();
+}
+
+void LiveSession::follow(ActivityPlan rules) {
+    plan = std::move(rules);
     prepare();
 }
 
 void LiveSession::rebuild(const SessionConfig& config) {
-    session = PracticeSession(session.score(), design ? allowed_config(*design, config) : config);
+    session = PracticeSession(session.score(),
+                              plan ? allowed_config(plan->rules.activity, plan->rules.wait_policy, config)
+                                   : config);
     flashes.clear();
     prepare();
 }
 
 void LiveSession::prepare() {
-    session.set_free_regions(free_regions);
+    if (conductor) {
+        conductor->set_count_in(session.config().count_in_bars);
+        session.extend_duration(conductor->performance().duration_ms);
+    }
+    if (plan) zorv::prepare(session, *plan);
     played_channels_.reset();
     const SongScore& score = *session.score();
     for (const NoteEvent& note : score.notes)
@@ -38,9 +54,17 @@ bool LiveSession::is_players_channel(u8 channel) const {
 }
 
 void LiveSession::advance(f64 elapsed_ms, SessionEvents& due) {
-    if (!is_playing()) return;
-    session.advance(elapsed_ms, due);
-    collect_flashes();
+    if (is_playing()) {
+        session.advance(elapsed_ms, due);
+        collect_flashes();
+    }
+    sound_as_conducted(due, elapsed_ms);
+}
+
+void LiveSession::sound_as_conducted(SessionEvents& due, f64 elapsed_ms) {
+    if (!conductor) return;
+    const SessionEvents hints = std::exchange(due, {});
+    conductor->advance(session, hints, elapsed_ms, is_playing(), due);
 }
 
 void LiveSession::hear(PlayedInputEvent event, f64 latency_ms) {
@@ -74,8 +98,11 @@ std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<Li
                                              std::optional<std::string_view> only_of) {
     {
         std::lock_guard lock(state.session.mutex_);
-        const LiveSession* running = state.session.live_.get();
+        LiveSession* running = state.session.live_.get();
         if (only_of && (!running || running->account_id != *only_of)) return {};
+        SessionEvents last;
+        if (running && running->conductor) running->conductor->close(last);
+        if (running) sound(state, *running, last);
         silence(state);
         const u8 voice = next ? next->tone_program : state.input.voice.load();
         state.audio.send(SynthCommand::program_change(player_channel, voice));

@@ -4,9 +4,9 @@
 
 #include "base/random.hpp"
 #include "compose/wave.hpp"
-#include "curriculum/design.hpp"
 #include "desktop/api/telemetry.hpp"
-#include "engine/session.hpp"
+#include "perform/activity_plan.hpp"
+#include "perform/conductor.hpp"
 
 #include <bitset>
 #include <chrono>
@@ -20,15 +20,21 @@ class AppState;
 struct LiveSession {
     /// Stands at its start, with its count-in, until `started` is set. The accompaniment gets channels of its
     /// own, where the player's voice and keys don't reach it.
-    LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config,
-                std::vector<FreeRegion> free_regions = {});
+    LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config);
+
+    /// From now on a conductor plays all that sounds beside the learner.
+    void conduct(Performance performance, MixLevels levels);
+    /// From now on the lesson's own rules hold.
+    void follow(ActivityPlan rules);
 
     /// The same piece anew from its start, with another configuration.
     void rebuild(const SessionConfig& config);
 
     bool is_playing() const { return started && !paused; }
-    /// Appends what falls due.
+    /// Gives what falls due.
     void advance(f64 elapsed_ms, SessionEvents& due);
+    /// What the session has handed out becomes what really sounds: the same, unless there is a conductor.
+    void sound_as_conducted(SessionEvents& due, f64 elapsed_ms = 0);
     /// Grades what the player does, unless nothing is to be graded now.
     void hear(PlayedInputEvent event, f64 latency_ms);
     /// On these the player is heard, whatever voice the score gives them.
@@ -38,16 +44,17 @@ struct LiveSession {
     std::string account_id;
     std::string source_type, source_id;
     InstrumentKind instrument{};
-    u8 tone_program{};                    // the player's voice
-    std::optional<u64> variant;           // the set of a designed lesson
-    const LessonDesign* design{};         // of that lesson: its rules survive every rebuild
-    std::vector<FreeRegion> free_regions; // bars to play anything in: so do they
-    std::optional<WaveInfoDto> wave;      // of endless practice
-    std::optional<BackingSpec> backing;   // of a composed piece: what a band has to know
-    bool free_play{};                     // played along with or listened to, never graded
+    u8 tone_program{};                  // the player's voice
+    std::optional<u64> variant;         // the set of a designed lesson
+    std::optional<WaveInfoDto> wave;    // of endless practice
+    std::optional<BackingSpec> backing; // of a composed piece: what a band has to know
+    bool free_play{};                   // played along with or listened to, never graded
     bool ranked{};
+    bool band_enabled = true; // the account's wish
 
     PracticeSession session;
+    std::optional<Conductor> conductor;
+    std::optional<ActivityPlan> plan; // of a designed lesson
     bool started{}, paused{};
     bool used_sustain_pedal{};
     std::vector<NoteFlash> flashes; // the last 12, oldest first

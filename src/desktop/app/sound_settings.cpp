@@ -80,6 +80,23 @@ void set_strings(AppState& state, const AccountSettingsDto& settings) {
          .channel = settings.audio_input_channel});
 }
 
+/// The band of a practice that is running changes in place, without a new beginning.
+void set_band(AppState& state, const std::string& account_id, const AccountSettingsDto& settings) {
+    state.session.with([&](LiveSession* live) {
+        if (!live || !live->conductor || live->account_id != account_id) return;
+        live->conductor->set_levels(mix_levels(settings));
+        if (!settings.allow_lesson_tone_override) {
+            live->tone_program = tone_program(settings, live->instrument);
+            live->conductor->set_program(live->tone_program);
+        }
+        if (std::exchange(live->band_enabled, settings.band_enabled) != settings.band_enabled)
+            live->session.set_accompaniment(settings.band_enabled);
+        SessionEvents due;
+        live->sound_as_conducted(due);
+        sound(state, *live, due);
+    });
+}
+
 void choose_audio(AppState& state, const AccountSettingsDto& settings) {
     const auto soundfont = chosen(settings.soundfont_path);
     if (const auto loaded =
@@ -113,6 +130,10 @@ void choose_midi(AppState& state, const AccountSettingsDto& settings) {
 
 } // namespace
 
+MixLevels mix_levels(const AccountSettingsDto& settings) {
+    return {settings.instrument_volume, settings.accompaniment_volume, settings.metronome_volume};
+}
+
 void apply_account_settings(AppState& state, const std::string& account_id) {
     static std::mutex in_turn; // who comes last has read the newest settings
     std::unique_lock lock(in_turn);
@@ -123,6 +144,7 @@ void apply_account_settings(AppState& state, const std::string& account_id) {
     set_levels(state, settings);
     set_voices(state, settings);
     set_strings(state, settings);
+    set_band(state, account_id, settings);
     lock.unlock();
     choose_audio(state, settings);
     choose_midi(state, settings);

@@ -1,11 +1,16 @@
 #pragma once
 // The one place where an account's settings become sound: volumes, voices, latency and devices.
 
+#include "perform/conductor.hpp"
+
 #include <string>
 
 namespace zorv {
 
 class AppState;
+struct AccountSettingsDto;
+
+MixLevels mix_levels(const AccountSettingsDto& settings);
 
 /// Makes the running program sound and listen as this account wishes. Whoever changes the active account or
 /// its settings calls it. It waits for devices, a few seconds at the most; what fails is logged and leaves

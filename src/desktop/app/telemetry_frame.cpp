@@ -8,6 +8,7 @@
 #include "desktop/app/strings.hpp"
 #include "desktop/audio/guitar_input.hpp"
 #include "midi/manager.hpp"
+#include "perform/evaluate.hpp"
 
 namespace zorv {
 
@@ -37,6 +38,7 @@ void describe(const LiveSession& live, TelemetryFrame& frame) {
     for (const NoteResult& note : live.session.note_results())
         frame.note_outcomes.insert_or_assign(note.note_id, note.grade);
     if (!live.free_play) frame.live_score = live.session.live_score();
+    if (live.plan) frame.activity = evaluate_activity(*live.plan, live.session, status.finished);
 }
 
 } // namespace

@@ -1,0 +1,21 @@
+#pragma once
+// Learners who try out a lesson by its own rules. What a careful beginner cannot pass, no learner can; and
+// nobody may pass by sitting there or by hitting the keys at random.
+
+#include "perform/activity_plan.hpp"
+
+#include <memory>
+
+namespace zorv {
+
+enum class Learner : u8 {
+    Beginner, // 15 ms late, 70 ms beside the beat, and 6 of 100 keys are wrong
+    Silent,
+    Random
+};
+
+/// One take of a lesson's set. None when the piece never comes to its end. The same seed plays the same.
+std::optional<TakeGrade> play_take(const ActivityPlan& plan, std::shared_ptr<const SongScore> score,
+                                   const SessionConfig& config, Learner learner, u64 seed);
+
+} // namespace zorv

@@ -1,0 +1,152 @@
+#include "perform/compose_backing.hpp"
+
+#include "core/musicxml.hpp"
+#include "curriculum/lesson_sample.hpp"
+
+#include <gmock/gmock.h>
+
+namespace zorv {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+Result<Performance, std::string> compose(const LessonDesign& design, const SongScore& score, u64 set = 0) {
+    return compose_backing({.score = score, .source = DesignedSet{design, "p8_u05_l1", set}});
+}
+
+u64 notes_of(const Performance& performance, TrackRole role) {
+    return std::ranges::count_if(performance.notes, [&](const PerformanceNote& note) {
+        return performance.tracks[note.track].role == role;
+    });
+}
+
+TEST(ComposeBacking, LaysALessonOutInTime) {
+    const Sample lesson = compile_sample("[A] 4 echo=1\ncall C4 D E F | - | G A G F | -\nch C | C | G | G\n"
+                                         "[B] 4 drop=2\nrh C4 D E F | - | - | Cw\nch F | . | . | C\n"
+                                         "free 2-3: Land on C.\nidea - | E4h Fh | - | -\nsay 2: Yours!\n"
+                                         "form A B",
+                                         "free_notes C E F\n");
+    const auto composed = compose(*lesson.def.design, lesson.score);
+    ASSERT_TRUE(composed) << composed.error();
+    const Performance& performance = *composed;
+    ASSERT_EQ(performance.echoes.size(), 2U);
+    EXPECT_EQ(performance.echoes[1].answer.start_ms, 6000);
+    EXPECT_EQ(performance.echoes[1].answer_note_ids.size(), 4U);
+    ASSERT_EQ(performance.free.size(), 1U);
+    EXPECT_EQ(performance.free[0].start_ms, 10'000);
+    EXPECT_EQ(performance.free[0].end_ms, 14'000);
+    EXPECT_EQ(performance.cues[0].at_ms, 10'000);
+    EXPECT_EQ(performance.demo_policy, DemoPolicy::AfterAttempt);
+    EXPECT_EQ(notes_of(performance, TrackRole::Call), 8U);
+    EXPECT_EQ(notes_of(performance, TrackRole::Idea), 2U);
+    const auto is_band = [&](const PerformanceNote& note) {
+        return performance.tracks[note.track].role >= TrackRole::Drums;
+    };
+    EXPECT_TRUE(std::ranges::any_of(performance.notes, is_band));
+    EXPECT_TRUE(std::ranges::none_of(performance.notes, [&](const PerformanceNote& note) {
+        return is_band(note) && note.start_ms >= 10'000 && note.start_ms < 12'000;
+    })) << "in a drop-out";
+    std::set<u8> channels;
+    for (const PerformanceTrack& track : performance.tracks) channels.insert(track.channel);
+    EXPECT_EQ(channels.size(), performance.tracks.size());
+    EXPECT_TRUE(std::ranges::is_sorted(performance.notes, {}, &PerformanceNote::start_ms));
+}
+
+TEST(ComposeBacking, RefusesBrokenPlansInWords) {
+    const Sample lesson = compile_sample("[A] 1\nrh C4w\nch C");
+    LessonDesign design = *lesson.def.design;
+    BackingSpec& plan = design.variants[0].backing;
+    const BackingSpec good = plan;
+    EXPECT_EQ(compose(design, lesson.score, 1).error(), "p8_u05_l1 has no variant 1, only 1");
+    plan.ppqn = 96;
+    EXPECT_EQ(compose(design, lesson.score).error(), "the score has 480 ticks per beat, its backing 96");
+    plan = good;
+    plan.sections.clear();
+    EXPECT_EQ(compose(design, lesson.score).error(), "the backing has no sections");
+    plan = good;
+    plan.sections.back().end_bar = ~0U;
+    EXPECT_EQ(compose(design, lesson.score).error(), "invalid band request: the score is too long");
+    plan = good;
+    plan.chords[0].symbol = "H";
+    EXPECT_EQ(compose(design, lesson.score).error(), "unknown chord symbol 'H'");
+    plan = good;
+    plan.style_id = "noise";
+    EXPECT_EQ(compose(design, lesson.score).error(), "unknown backing style 'noise'");
+    EXPECT_THAT(
+        compose_backing({.score = compile_sample("[A] 1\nrh C4w\ntune E5w\nch C").score, .source = Piece{}})
+            .error(),
+        StartsWith("the piece brings its own accompaniment"));
+}
+
+/// Two notes to a quarter, as notation programs write it: an upbeat, then bars of full chords.
+SongScore notated(std::string_view title, int beats, int beat_type, int bars) {
+    std::string measures;
+    const auto note = [](char step, int octave, int duration, bool chord) {
+        return fmt::format(
+            "<note>{}<pitch><step>{}</step><octave>{}</octave></pitch><duration>{}</duration></note>",
+            chord ? "<chord/>" : "", step, octave, duration);
+    };
+    const auto stroke = [&](std::string_view steps) {
+        std::string notes;
+        for (const char step : steps)
+            notes += note(step, notes.empty() ? 3 : 4, 8 / beat_type, !notes.empty());
+        return notes;
+    };
+    measures = fmt::format(
+        "<measure implicit=\"yes\"><attributes><divisions>2</divisions><time><beats>{}</beats><beat-type>{}"
+        "</beat-type></time></attributes>{}</measure>",
+        beats, beat_type, stroke("GDGB"));
+    for (int bar = 0; bar < bars; ++bar) {
+        measures += "<measure>";
+        for (int beat = 0; beat < beats; ++beat)
+            measures += stroke(bar + 1 == bars ? "CEGC"
+                               : beat % 4 < 2  ? (bar % 2 ? "FACF" : "CEGC")
+                                               : "GBDG");
+        measures += "</measure>";
+    }
+    const auto score = read_musicxml_str(
+        fmt::format("<score-partwise><part-list><score-part id=\"P\"><part-name>Piano"
+                    "</part-name></score-part></part-list><part id=\"P\">{}</part></score-partwise>",
+                    measures),
+        title);
+    EXPECT_TRUE(score) << score.error().text();
+    return *score;
+}
+
+TEST(ComposeBacking, AccompaniesRealPiecesAsWritten) {
+    struct Case {
+        const char *title, *composer;
+        int beats, beat_type;
+        std::vector<std::string_view> styles; // of which one is to be chosen
+    };
+    const Case cases[] = {
+        {"Chorale", "", 4, 4, {"continuo", "chamber", "windquintet", "baroquefull", "quartet"}},
+        {"Rock of Ages",
+         "J. S. Bach",
+         4,
+         4,
+         {"continuo", "chamber", "windquintet", "baroquefull", "quartet"}},
+        {"Kitchen Rag", "", 4, 4, {"ragtrio", "hotjazz", "musichall", "streetband", "jukebox"}},
+        {"A Reel", "", 3, 8, {"ukewaltz", "waltzbrush"}},
+    };
+    for (const Case& c : cases) {
+        const SongScore score = notated(c.title, c.beats, c.beat_type, 8);
+        const auto composed =
+            compose_backing({.score = score,
+                             .source = Piece{.id = "mine", .title = c.title, .composer = c.composer},
+                             .seed = 1});
+        ASSERT_TRUE(composed) << c.title << composed.error();
+        EXPECT_THAT(c.styles, testing::Contains(composed->style_id)) << c.title;
+        const auto one = std::ranges::find(composed->beats, true, &Beat::accent);
+        EXPECT_NEAR(one->at_ms, score.measures[1].start_ms, 1e-6) << "behind the upbeat";
+        EXPECT_GT(composed->count_in.duration_ms, composed->count_in.bar_ms)
+            << "the upbeat's bar is completed";
+        EXPECT_EQ(notes_of(*composed, TrackRole::Player), score.notes.size());
+        EXPECT_GT(composed->notes.size(), score.notes.size());
+    }
+}
+
+} // namespace
+} // namespace zorv
