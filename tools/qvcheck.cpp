@@ -83,7 +83,8 @@ private:
             const std::string name = set == 0 ? lesson.id : fmt::format("{}_s{}", lesson.id, set + 1);
             const design::Variant& variant = compiled->def.design->variants[set];
             show(place, lesson, name, compiled->scores[set], variant);
-            try_out(place, name, {*compiled->def.design, lesson.id, set}, compiled->scores[set]);
+            try_out(place, name, {*compiled->def.design, lesson.id, set}, compiled->scores[set],
+                    unit.id == "library");
         }
         for (const ContentFault& fault : check_lesson(unit, lesson, *compiled, bands_))
             complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
@@ -107,8 +108,8 @@ private:
     }
 
     /// By the lesson's own rules, in every mode that it allows.
-    void try_out(const std::string& place, std::string_view name, const DesignedSet& set,
-                 SongScore compiled) {
+    void try_out(const std::string& place, std::string_view name, const DesignedSet& set, SongScore compiled,
+                 bool is_song) {
         const auto score = std::make_shared<const SongScore>(std::move(compiled));
         const auto performance = compose_backing({.score = *score, .source = set});
         if (!performance) return complain(fmt::format("{}: {}: {}", place, name, performance.error()));
@@ -119,7 +120,9 @@ private:
             if (config.mode != mode) continue;
             const auto passed = [&](Learner learner, u64 seed) {
                 const auto grade = play_take(plan, score, config, learner, seed);
-                return grade && grade->passed;
+                if (!grade) return false;
+                // Songs are passed by their notes alone.
+                return is_song ? grade->state.parts.front().pct >= config.pass_threshold_pct : grade->passed;
             };
             const auto first = play_take(plan, score, config, Learner::Beginner, 0);
             if (!first) complain(fmt::format("{}: {} never ends ({})", place, name, how));
@@ -134,7 +137,7 @@ private:
             if (passed(Learner::Silent, 1) || passed(Learner::Random, 1))
                 complain(fmt::format("{}: who does not play it passes {} ({})", place, name, how));
             for (const PartProgress& part : first->state.parts)
-                if (part.kind == PartKind::Handover && part.need_pct && part.of < 5)
+                if (part.kind == PartKind::Handover && part.need_pct && part.of < 5 && !is_song)
                     complain(fmt::format("{}: {} has only {} hand-overs: one slip would decide", place, name,
                                          part.of));
         }

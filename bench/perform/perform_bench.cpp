@@ -4,7 +4,7 @@
 #include "perform/evaluate.hpp"
 
 #include <benchmark/benchmark.h>
-#include <chrono>
+#include <cmath>
 
 using namespace zorv;
 
@@ -17,34 +17,27 @@ static SongScore long_piece(u64 notes) {
     return test::piece(std::move(written));
 }
 
-/// Every two milliseconds, however long the piece is.
+/// A piece of 36,000 notes, and what a tick of two milliseconds takes in it: session and conductor together.
+/// With an argument the learner jumps each time.
 static void conduct(benchmark::State& state) {
     Performance performance;
     performance.tracks = {{TrackRole::Chords, "band", 2, 0, 100, 64, {}}};
     for (u64 i = 0; i < 36'000; ++i)
         performance.notes.push_back(
-            {0, 25.0 * static_cast<f64>(i), 400, static_cast<u8>(40 + i % 40), 80, {}});
-    performance.duration_ms = 900'000;
+            {0, 25.0 * static_cast<f64>(i), i % 8 ? 200.0 : 800.0, static_cast<u8>(40 + i % 40), 80, {}});
     PracticeSession session(test::piece({{0, 60}, {899'000, 60}}), {.count_in_bars = 0});
     Conductor conductor(std::move(performance), {1, 1, 1});
     SessionEvents hints, due;
-    f64 slowest_us = 0;
-    for (auto _ : state) {
-        state.PauseTiming();
+    for (u64 tick = 0; auto _ : state) {
         hints.clear();
         due.clear();
-        session.advance(2, hints);
+        if (state.range(0)) session.seek(std::fmod(static_cast<f64>(++tick) * 77'777, 890'000), hints);
         if (session.finished()) session.restart();
-        state.ResumeTiming();
-        const auto start = std::chrono::steady_clock::now();
+        session.advance(2, hints);
         conductor.advance(session, hints, 2, true, due);
-        const std::chrono::duration<f64, std::micro> took = std::chrono::steady_clock::now() - start;
-        slowest_us = std::max(slowest_us, took.count());
-        state.SetIterationTime(took.count() / 1e6);
     }
-    state.counters["slowest_us"] = slowest_us;
 }
-BENCHMARK(conduct)->UseManualTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(conduct)->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
 
 /// Sixty times a second, under the session's lock: 2000 notes in 125 answers, all played.
 static void evaluate(benchmark::State& state) {

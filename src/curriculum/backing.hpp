@@ -35,8 +35,8 @@ struct PlanChord {
     u64 tick{};
     u8 root_pc{};
     PlanQuality quality{};
-    std::optional<u8> bass_pc{}; // of a slash chord
-    std::string symbol{};
+    std::optional<u8> bass_pc; // of a slash chord
+    std::string symbol;
 
     u8 sounding_bass() const { return bass_pc.value_or(root_pc); }
     bool operator==(const PlanChord&) const = default;
@@ -46,8 +46,8 @@ JSON_RECORD(PlanChord, KEY(tick), KEY(root_pc), KEY(quality), KEY(bass_pc, Dflt 
 struct PlanSection {
     PlanSectionKind kind{};
     u32 start_bar{}, end_bar{};
-    std::string label{};
-    std::optional<u8> density{}; // none: the whole plan's
+    std::string label;
+    u8 density{};
     bool operator==(const PlanSection&) const = default;
 };
 JSON_RECORD(PlanSection, KEY(kind), KEY(start_bar), KEY(end_bar), KEY(label), KEY(density))
@@ -61,16 +61,16 @@ JSON_RECORD(DropOut, KEY(start_bar), KEY(end_bar))
 
 struct BackingSpec {
     u16 ppqn{};
-    u8 numerator{}, denominator{};   // of the lesson; changes are in `metres`
-    std::vector<PlanTempo> tempo{};  // the first at tick 0
-    f32 swing_ratio{};               // where the off-beat eighth falls; 0.5 is straight
-    std::vector<PlanChord> chords{}; // changes only, the first at tick 0
-    std::vector<PlanSection> sections{};
-    std::string style_id{};
+    u8 numerator{}, denominator{}; // of the lesson; changes are in `metres`
+    std::vector<PlanTempo> tempo;  // the first at tick 0
+    f32 swing_ratio{};             // where the off-beat eighth falls; 0.5 is straight
+    std::vector<PlanChord> chords; // changes only, the first at tick 0
+    std::vector<PlanSection> sections;
+    std::string style_id;
     u8 density{}; // 0 to 5
     u64 seed{};   // picks the style's kit and instruments; 0 plays it as written
-    std::vector<PlanMetre> metres{};
-    std::vector<DropOut> drop_outs{};
+    std::vector<PlanMetre> metres;
+    std::vector<DropOut> drop_outs;
     bool operator==(const BackingSpec&) const = default;
 };
 JSON_RECORD(BackingSpec, KEY(ppqn), KEY(numerator), KEY(denominator), KEY(tempo), KEY(swing_ratio),

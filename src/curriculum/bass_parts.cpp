@@ -332,7 +332,7 @@ std::optional<Song> bass_part(const Song& song) {
     if (drums != std::end(with_drums)) plan.style_id = drums->second;
     plan.drop_outs.clear();
     plan.density = std::max<u8>(plan.density, 2);
-    for (PlanSection& section : plan.sections) section.density = std::max<u8>(section.density.value_or(0), 2);
+    for (PlanSection& section : plan.sections) section.density = std::max<u8>(section.density, 2);
 
     const u8 level = std::min<u8>(entry.level, 5);
     BassLine line(song.score, plan, level);

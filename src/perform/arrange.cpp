@@ -120,7 +120,8 @@ std::vector<PlanSection> lay_sections(u32 bars) {
 bool is_swung(const SongScore& score, u64 upbeat) {
     u64 first_third = 0, half = 0, last_third = 0;
     for (const NoteEvent& note : score.notes) {
-        const f64 place = (note.start_tick + score.ppqn - upbeat % score.ppqn) % score.ppqn / static_cast<f64>(score.ppqn);
+        const f64 place =
+            (note.start_tick + score.ppqn - upbeat % score.ppqn) % score.ppqn / static_cast<f64>(score.ppqn);
         const auto is_near = [&](f64 where) { return std::abs(place - where) < 0.035; };
         first_third += is_near(1 / 3.);
         half += is_near(0.5);

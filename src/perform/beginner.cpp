@@ -53,6 +53,7 @@ private:
     };
 
     f64 off_beat() { return std::normal_distribution<f64>(late_ms, spread_ms)(random_); }
+    static Touch wrong(u8 key) { return {static_cast<u8>(key + 1), true, rules::short_press_ms}; }
     bool slips() { return std::bernoulli_distribution(wrong_share)(random_); }
     u64 any(u64 count) { return std::uniform_int_distribution<u64>(0, count - 1)(random_); }
 
@@ -61,10 +62,12 @@ private:
             const std::vector<Strike> keys = strikes(session_.note_results());
             f64 off_ms = 0;
             for (std::size_t i = 0; i < keys.size(); ++i) {
-                if (i == 0 || keys[i].step != keys[i - 1].step) off_ms = off_beat();
-                const u8 key = keys[i].pitch + slips();
-                touches_.emplace(keys[i].time_ms + off_ms,
-                                 Touch{key, true, held_share * keys[i].duration_ms});
+                const f64 length_ms = held_share * keys[i].duration_ms;
+                if (i == 0 || keys[i].step != keys[i - 1].step) {
+                    off_ms = off_beat();
+                    if (slips()) touches_.emplace(keys[i].time_ms + off_ms, wrong(keys[i].pitch));
+                }
+                touches_.emplace(keys[i].time_ms + off_ms, Touch{keys[i].pitch, true, length_ms});
             }
         }
         for (const FreeWindow& window : plan_.free) improvise(window);
@@ -93,8 +96,7 @@ private:
     void play_awaited_keys() {
         wait(thinking_ms);
         const auto awaited = session_.status().waiting_pitches;
-        for (const u8 key : awaited)
-            if (slips()) press(key + 1, rules::short_press_ms);
+        if (slips() && !awaited.empty()) press(awaited.front() + 1, rules::short_press_ms);
         for (const u8 key : awaited) press(key, held_share * length_of(key));
     }
 

@@ -9,7 +9,7 @@
 namespace zorv {
 
 enum class Learner : u8 {
-    Beginner, // 15 ms late, 70 ms beside the beat, and 6 of 100 keys are wrong
+    Beginner, // 15 ms late, 70 ms beside the beat, and a wrong key before 6 of 100 notes
     Silent,
     Random
 };

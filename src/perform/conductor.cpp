@@ -49,7 +49,10 @@ CountIn with_bars(const CountIn& count_in, u8 bars) {
 }
 
 Conductor::Conductor(Performance performance, MixLevels levels)
-    : performance_(std::move(performance)), count_in_(performance_.count_in), levels_(levels) {}
+    : performance_(std::move(performance)), count_in_(performance_.count_in), levels_(levels) {
+    for (const PerformanceNote& note : performance_.notes)
+        longest_note_ms_ = std::max(longest_note_ms_, note.duration_ms);
+}
 
 void Conductor::advance(const PracticeSession& session, const SessionEvents& session_events, f64 elapsed_ms,
                         bool running, SessionEvents& due) {
@@ -167,7 +170,9 @@ void Conductor::set_up_channels(SessionEvents& due) const {
 
 /// A chord of the band that began before this place would be missed.
 void Conductor::resume_long_notes(f64 from_ms, SessionEvents& due) {
-    for (u64 i = 0; i < next_note_; ++i) {
+    const f64 earliest_ms = from_ms - longest_note_ms_;
+    for (u64 i = index_from(performance_.notes, earliest_ms, &PerformanceNote::start_ms); i < next_note_;
+         ++i) {
         const PerformanceNote& note = performance_.notes[i];
         const PerformanceTrack& track = performance_.tracks[note.track];
         if (note.duration_ms >= long_note_ms && note.end_ms() - from_ms > remains_ms && is_band(track.role) &&

@@ -70,6 +70,7 @@ private:
 
     Performance performance_;
     CountIn count_in_; // as composed
+    f64 longest_note_ms_{};
     MixLevels levels_;
     Cast cast_;
 

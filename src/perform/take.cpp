@@ -94,11 +94,14 @@ std::vector<Onset> Take::played_for(Span span) const {
                        std::abs(*note.played_at_ms - onset.time_ms) < same_ms;
             });
     };
+    const auto is_near_edge = [&](const Onset& onset) {
+        return onset.time_ms < span.start_ms + near_ms || onset.time_ms > span.end_ms - near_ms;
+    };
     std::vector<Onset> played;
     for (auto onset =
              std::ranges::lower_bound(onsets, span.start_ms - rules::free_margin_ms, {}, &Onset::time_ms);
          onset != onsets.end() && onset->time_ms < span.end_ms; ++onset)
-        if (!belongs_elsewhere(*onset)) played.push_back(*onset);
+        if (!is_near_edge(*onset) || !belongs_elsewhere(*onset)) played.push_back(*onset);
     return played;
 }
 

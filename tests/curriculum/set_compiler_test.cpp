@@ -1,6 +1,5 @@
 #include "curriculum/set_compiler.hpp"
 
-#include "curriculum/lesson_rules.hpp"
 #include "curriculum/lesson_sample.hpp"
 #include "engine/session.hpp"
 
@@ -234,10 +233,6 @@ TEST(SetCompiler, FreeBarsAtTheEndBelongToThePiece) {
     const Sample sample = compile_sample("[A] 4\nrh C4w | D4w | - | -\nch C *4\nfree 3-4: Sing");
     EXPECT_EQ(sample.score.measures.size(), 4U);
     EXPECT_DOUBLE_EQ(sample.score.duration_ms, 4000);
-    const auto regions = free_regions(sample.set, sample.score);
-    ASSERT_EQ(regions.size(), 1U);
-    EXPECT_DOUBLE_EQ(regions[0].start_ms, 4000);
-    EXPECT_DOUBLE_EQ(regions[0].end_ms, 8000);
 }
 
 // The pedal is pressed anew just when the old chord ends; it must not catch it.

@@ -24,8 +24,8 @@ u64 notes_of(const Performance& performance, TrackRole role) {
 
 TEST(ComposeBacking, LaysALessonOutInTime) {
     const Sample lesson = compile_sample("[A] 4 echo=1\ncall C4 D E F | - | G A G F | -\nch C | C | G | G\n"
-                                         "[B] 4 drop=2\nrh C4 D E F | - | - | Cw\nch F | . | . | C\n"
-                                         "free 2-3: Land on C.\nidea - | E4h Fh | - | -\nsay 2: Yours!\n"
+                                         "[B] 4 drop=2\nrh C4 D E F | - | - | -\nch F | . | . | C\n"
+                                         "free 2-4: Land on C.\nidea - | E4h Fh | - | -\nsay 2: Yours!\n"
                                          "form A B",
                                          "free_notes C E F\n");
     const auto composed = compose(*lesson.def.design, lesson.score);
@@ -36,7 +36,7 @@ TEST(ComposeBacking, LaysALessonOutInTime) {
     EXPECT_EQ(performance.echoes[1].answer_note_ids.size(), 4U);
     ASSERT_EQ(performance.free.size(), 1U);
     EXPECT_EQ(performance.free[0].start_ms, 10'000);
-    EXPECT_EQ(performance.free[0].end_ms, 14'000);
+    EXPECT_DOUBLE_EQ(performance.free[0].end_ms, 16'000) << "behind the last note";
     EXPECT_EQ(performance.cues[0].at_ms, 10'000);
     EXPECT_EQ(performance.demo_policy, DemoPolicy::AfterAttempt);
     EXPECT_EQ(notes_of(performance, TrackRole::Call), 8U);
