@@ -2,165 +2,39 @@
 
 #include "band/chords.hpp"
 #include "base/numbers.hpp"
-#include "base/text.hpp"
-#include "curriculum/track_roles.hpp"
-#include "engine/accompaniment.hpp"
 #include "engine/note_result.hpp"
-#include "perform/arrange.hpp"
+#include "perform/backing_plan.hpp"
 #include "perform/band_tracks.hpp"
 #include "perform/bars.hpp"
+#include "perform/score_tracks.hpp"
+#include "perform/set_layout.hpp"
 
-#include <algorithm>
 #include <cmath>
 #include <fmt/format.h>
-#include <map>
 
 namespace zorv {
 
 namespace {
 
 constexpr u16 band_ppqn = 480;
-constexpr u32 beginners_units = 4, firm_beat_units = 7; // the courses' first units
-constexpr f64 gap_ms = 8, shortest_ms = 20;             // between notes of one key, and of a note
-constexpr f64 usual_velocity = 84;
+constexpr u32 firm_beat_units = 7; // the courses' first need a clear one in each bar
 constexpr f64 band_below_db = 8.5, most_offset_db = 12;
-constexpr f64 most_overlap = 0.12;    // of an arranged band with the learner's notes
-constexpr u64 most_quarters = 80'000; // that the band plays
-constexpr u8 tune_pan = 76, others_pan = 52, player_gain = 100;
-
-Result<const Moods*, std::string> known_moods() {
-    const auto& moods = Moods::built_in();
-    if (!moods) return fail(moods.error());
-    return &*moods;
-}
-
-template <class... F> struct Overloaded : F... { using F::operator()...; };
-
-/// Everything that differs between the sources of a piece.
-struct Plan {
-    design::Variant set{};
-    u64 upbeat{};
-    std::optional<u8> tone{};
-    std::optional<u32> unit{};
-    band::BandParts parts{};
-    bool beginner{};
-    f64 keys = 1;
-    std::optional<band::KeyRange> tune{};
-
-    u8 count_in_bars = 1;
-    std::optional<Activity> activity{};
-    WaitPolicy wait_policy = WaitPolicy::Learn;
-    bool is_match{};
-};
-
-/// 10 for "p8_u10_l1".
-std::optional<u32> unit_of_lesson(std::string_view id) {
-    for (const std::string_view part : split(id, '_'))
-        if (part.starts_with('u'))
-            if (const auto unit = parse_number<u32>(part.substr(1))) return unit;
-    return {};
-}
-
-Result<Plan, std::string> plan_of(const BackingRequest& request, bool plain) {
-    const SongScore& score = request.score;
-    return std::visit(
-        Overloaded{
-            [](const DesignedSet& lesson) -> Result<Plan, std::string> {
-                const LessonDesign& design = lesson.design;
-                if (lesson.index >= design.variants.size())
-                    return fail(fmt::format("{} has no variant {}, only {}", lesson.id, lesson.index,
-                                            design.variants.size()));
-                Plan plan{.set = design.variants[lesson.index], .unit = unit_of_lesson(lesson.id)};
-                if (design.activity == Activity::Discover) plan.parts = band::BandParts::NoDrums;
-                plan.beginner = plan.unit && *plan.unit < beginners_units;
-                plan.count_in_bars = design.count_in_bars;
-                plan.activity = design.activity;
-                plan.wait_policy = design.wait_policy;
-                return plan;
-            },
-            [&](const PracticePiece& piece) -> Result<Plan, std::string> {
-                const Moods& moods = *TRY(known_moods());
-                Plan plan;
-                plan.set.backing = piece.backing;
-                plan.tone = tone_for_style(moods, piece.backing.style_id, score, piece.backing.seed);
-                return plan;
-            },
-            [](const MatchPiece& piece) -> Result<Plan, std::string> {
-                Plan plan;
-                plan.set.backing = piece.backing;
-                plan.wait_policy = WaitPolicy::Never;
-                plan.is_match = true;
-                return plan;
-            },
-            [&](const Piece& piece) -> Result<Plan, std::string> {
-                if (!lacks_accompaniment(score))
-                    return fail<std::string>("the piece brings its own accompaniment");
-                const Moods& moods = *TRY(known_moods());
-                ArrangedPiece arranged = arrange_piece(moods, piece, score, plain);
-                Plan plan{.upbeat = arranged.upbeat,
-                          .tone = tone_for_piece(moods, piece, score),
-                          .unit = unit_number(piece),
-                          .parts = arranged.parts,
-                          .beginner = arranged.beginner,
-                          .keys = arranged.keys,
-                          .tune = arranged.tune};
-                plan.set.backing = std::move(arranged.backing);
-                return plan;
-            },
-        },
-        request.source);
-}
-
-f64 decibels(f64 velocity) { return 40 * std::log10(std::max(velocity, 1.0) / usual_velocity); }
-
-/// How much louder some programs of the SoundFont are than the others.
-f64 correction_db(u8 program) {
-    struct Group {
-        f64 db;
-        std::string_view programs;
-    };
-    constexpr Group groups[] = {
-        {-1.1, " 16 20 "},
-        {-0.4, " 17 18 19 "},
-        {-1.5, " 21 22 23 49 59 88 "},
-        {-7.3, " 28 "},
-        {-1.2, " 40 41 110 "},
-        {-0.8, " 45 84 104 106 "},
-        {-1.0, " 52 53 54 68 80 81 82 "},
-        {-1.8, " 89 91 92 93 94 95 "},
-        {0.5, " 90 "},
-        {-4.1, " 105 "},
-        {-2.9, " 109 "},
-    };
-    const std::string word = fmt::format(" {} ", program);
-    for (const auto& [db, programs] : groups)
-        if (programs.find(word) != std::string_view::npos) return db;
-    return 0;
-}
+constexpr f64 most_overlap = 0.12; // of an arranged band with the learner's notes
 
 class Composer {
 public:
-    Composer(const BackingRequest& request, const SongScore& score, Plan plan)
-        : request_(request), score_(score), plan_(std::move(plan)), backing_(plan_.set.backing) {
-        used_.set(player_channel).set(percussion_channel);
-        for (const NoteEvent& note : score.notes)
-            is_players_.push_back(is_to_play(score, note, HandFilter::Both));
-    }
+    Composer(const BackingRequest& request, BackingPlan plan)
+        : request_(request), plan_(std::move(plan)), backing_(plan_.set.backing),
+          planned_(request.score, backing_, plan_.upbeat) {}
 
     Result<Performance, std::string> compose() {
-        if (score_.ppqn != backing_.ppqn)
-            return fail(
-                fmt::format("the score has {} ticks per beat, its backing {}", score_.ppqn, backing_.ppqn));
-        if (backing_.sections.empty()) return fail<std::string>("the backing has no sections");
-        lay_bars();
-        lay_out_set();
-        add_players_tracks();
-        TRY(add_other_tracks());
-        TRY(add_ideas());
+        lay_out_set(performance_, planned_, plan_.set);
+        written_ = TRY(
+            add_score_tracks(performance_, planned_, plan_.set, request_.tone ? request_.tone : plan_.tone));
         TRY(add_band());
         add_beats();
 
-        performance_.duration_ms = std::max(score_.duration_ms, ms(bars_.back()));
+        performance_.duration_ms = std::max(planned_.score.duration_ms, planned_.ms(planned_.bars.back()));
         performance_.let_ring = plan_.activity == Activity::Discover;
         performance_.wait_policy = plan_.wait_policy;
         const bool by_ear =
@@ -173,196 +47,6 @@ public:
     }
 
 private:
-    f64 ms(u64 tick) const { return score_.tempo_map.tick_to_ms(tick); }
-    u64 bar_tick(u64 bar) const { return bars_[std::min(bar, bars_.size() - 1)]; }
-    Span span_of(u64 start_bar, u64 end_bar) const {
-        return {ms(bar_tick(start_bar)), ms(bar_tick(end_bar))};
-    }
-
-    void lay_bars() {
-        const u32 count = backing_.sections.back().end_bar;
-        bars_ = {plan_.upbeat};
-        while (bars_.size() <= count && bars_.back() <= most_quarters * score_.ppqn)
-            bars_.push_back(bar_end(backing_, bars_.back()));
-    }
-
-    /// What a set says in bars and ticks, in time.
-    void lay_out_set() {
-        const design::Variant& set = plan_.set;
-        for (const design::EchoPair& echo :
-             set.echoes.empty() && set.sections.empty() ? find_echoes() : set.echoes)
-            performance_.echoes.push_back({span_of(echo.call_start_bar, echo.call_start_bar + echo.bars),
-                                           span_of(echo.answer_start_bar, echo.answer_start_bar + echo.bars),
-                                           players_notes(bar_tick(echo.answer_start_bar),
-                                                         bar_tick(echo.answer_start_bar + echo.bars))});
-        for (const design::FreeRegion& free : set.free_regions) {
-            const auto [start_ms, end_ms] = span_of(free.start_bar, free.end_bar);
-            performance_.free.push_back({start_ms, end_ms, free.allowed_pcs, free.goal});
-        }
-        for (const design::Cue& cue : set.cues)
-            performance_.cues.push_back({ms(bar_tick(cue.bar)), cue.bar, cue.text, cue.speaker});
-        for (const auto& [tick, duration] : set.stops)
-            performance_.stops.push_back({ms(tick), ms(tick + duration)});
-        for (const design::ConcertSection& section : set.sections) {
-            const auto [start_ms, end_ms] = span_of(section.start_bar, section.end_bar);
-            performance_.sections.push_back(
-                {section.label, section.part, std::clamp<u8>(section.tension, 1, 10), start_ms, end_ms});
-        }
-        for (const DropOut& silence : backing_.drop_outs)
-            performance_.drop_outs.push_back(span_of(silence.start_bar, silence.end_bar));
-    }
-
-    std::vector<u32> players_notes(u64 from, u64 until) const {
-        std::vector<u32> ids;
-        for (std::size_t i = 0; i < score_.notes.size(); ++i)
-            if (const NoteEvent& note = score_.notes[i];
-                is_players_[i] && note.start_tick >= from && note.start_tick < until)
-                ids.push_back(note.id);
-        return ids;
-    }
-
-    /// Bars that the learner plays exactly as they have just been played to them.
-    std::vector<design::EchoPair> find_echoes() const {
-        if (std::ranges::find(is_players_, false) == is_players_.end()) return {};
-        using Bar = std::vector<std::pair<u64, u8>>; // offsets and keys
-        std::vector<Bar> players(bars_.size()), others(bars_.size());
-        for (std::size_t i = 0; i < score_.notes.size(); ++i) {
-            const NoteEvent& note = score_.notes[i];
-            const auto after = std::ranges::upper_bound(bars_, note.start_tick);
-            if (after == bars_.begin()) continue;
-            (is_players_[i] ? players : others)[after - bars_.begin() - 1].emplace_back(
-                note.start_tick - *std::prev(after), note.pitch_midi);
-        }
-        for (auto* bars : {&players, &others})
-            for (Bar& bar : *bars) std::ranges::sort(bar);
-        std::vector<design::EchoPair> echoes;
-        for (u32 bar = 0; bar + 2 < bars_.size(); ++bar)
-            if (!others[bar].empty() && others[bar] == players[bar + 1]) {
-                echoes.push_back({bar, bar + 1, 1});
-                ++bar;
-            }
-        return echoes;
-    }
-
-    f64 level_db(u64 track, u8 program, bool players) const {
-        f64 sum = 0, count = 0;
-        for (std::size_t i = 0; i < score_.notes.size(); ++i)
-            if (score_.notes[i].track_idx == track && is_players_[i] == players) {
-                sum += score_.notes[i].velocity;
-                ++count;
-            }
-        return (count > 0 ? decibels(sum / count) : 0) + correction_db(program);
-    }
-
-    u16 add_track(PerformanceTrack track) {
-        performance_.tracks.push_back(std::move(track));
-        return static_cast<u16>(performance_.tracks.size() - 1);
-    }
-
-    void add_note(const NoteEvent& note, u16 track, f64 delay_ms = 0) {
-        performance_.notes.push_back({track, note.start_ms + delay_ms,
-                                      std::max(note.duration_ms - delay_ms - gap_ms, shortest_ms),
-                                      note.pitch_midi, std::max<u8>(note.velocity, 1), note.id});
-    }
-
-    /// A track for each hand: the one that is not practised is played for the learner.
-    void add_players_tracks() {
-        std::map<std::pair<u64, std::optional<Hand>>, u16> tracks;
-        std::optional<f64> loudest;
-        std::map<u64, const design::Strum*> strums;
-        for (const design::Strum& strum : plan_.set.strums) strums[strum.tick] = &strum;
-        for (std::size_t i = 0; i < score_.notes.size(); ++i) {
-            const NoteEvent& note = score_.notes[i];
-            if (!is_players_[i] || note.track_idx >= score_.tracks.size()) continue;
-            const TrackInfo& info = score_.tracks[note.track_idx];
-            const std::optional<Hand> hand = score_.instrument == InstrumentKind::Piano
-                                                 ? std::optional(hand_of(score_, note))
-                                                 : std::nullopt;
-            auto track = tracks.find({note.track_idx, hand});
-            if (track == tracks.end()) {
-                const u8 program =
-                    std::min<u8>(request_.tone ? *request_.tone : plan_.tone.value_or(info.program), 127);
-                const u16 index =
-                    add_track({TrackRole::Player, info.name, note.channel, program, player_gain, 64, hand});
-                track = tracks.emplace(std::pair(note.track_idx, hand), index).first;
-                used_.set(note.channel);
-                loudest = std::max(loudest.value_or(-1000), level_db(note.track_idx, program, true));
-            }
-            const auto strum = strums.find(note.start_tick);
-            add_note(note, track->second, strum == strums.end() ? 0 : strum_delay(*strum->second, note));
-        }
-        players_db_ = loudest.value_or(0);
-    }
-
-    static f64 strum_delay(const design::Strum& strum, const NoteEvent& note) {
-        if (!note.string_num) return 0;
-        const int string = *note.string_num;
-        const int place =
-            strum.direction == design::StrumDirection::Up ? std::min(string - 1, 5) : std::max(6 - string, 0);
-        return std::max(place, 0) / 5.0 * strum.spread_ms;
-    }
-
-    Result<u8, std::string> take_channel(u8 wanted) {
-        const auto channel = wanted < 16 && !used_.test(wanted) ? std::optional(wanted) : free_channel(used_);
-        if (!channel) return fail<std::string>("the score uses every channel");
-        used_.set(*channel);
-        return *channel;
-    }
-
-    /// The parts that others play in the score.
-    Result<void, std::string> add_other_tracks() {
-        std::map<u64, u16> tracks;
-        for (std::size_t i = 0; i < score_.notes.size(); ++i) {
-            const NoteEvent& note = score_.notes[i];
-            if (is_players_[i] || note.track_idx >= score_.tracks.size()) continue;
-            auto track = tracks.find(note.track_idx);
-            if (track == tracks.end()) {
-                const TrackInfo& info = score_.tracks[note.track_idx];
-                const bool is_drums = info.is_percussion || note.channel == percussion_channel;
-                const bool is_tune = info.name == tune_track;
-                const u8 program = std::min<u8>(info.program, 127);
-                const f64 below_db = is_tune ? 7 : 1;
-                const f64 gain_db = players_db_ - below_db - level_db(note.track_idx, program, false);
-                const u8 gain =
-                    static_cast<u8>(std::clamp(std::round(std::pow(10, gain_db / 40) * 100), 12.0, 127.0));
-                const TrackRole role = is_tune                    ? TrackRole::Tune
-                                       : info.name == rival_track ? TrackRole::Rival
-                                                                  : TrackRole::Call;
-                const u8 channel = is_drums ? percussion_channel : TRY(take_channel(note.channel));
-                const u16 index =
-                    add_track({role, info.name, channel, program, gain, is_tune ? tune_pan : others_pan, {}});
-                track = tracks.emplace(note.track_idx, index).first;
-            }
-            add_note(note, track->second);
-        }
-        return {};
-    }
-
-    /// Suggestions for free bars, to be heard in demonstrations.
-    Result<void, std::string> add_ideas() {
-        std::optional<u16> track;
-        for (const design::FreeRegion& free : plan_.set.free_regions)
-            for (const design::IdeaNote& note : free.idea) {
-                if (!track) {
-                    const auto players =
-                        std::ranges::find(performance_.tracks, TrackRole::Player, &PerformanceTrack::role);
-                    const auto program =
-                        players != performance_.tracks.end() ? players->program : request_.tone;
-                    const u8 channel = TRY(take_channel(2));
-                    track = add_track({TrackRole::Idea, "Idea", channel, program, player_gain, 64, {}});
-                }
-                const f64 start_ms = ms(note.tick);
-                performance_.notes.push_back(
-                    {*track,
-                     start_ms,
-                     std::max(ms(note.tick + note.duration_ticks) - start_ms - gap_ms, shortest_ms),
-                     note.pitch_midi,
-                     76,
-                     {}});
-            }
-        return {};
-    }
-
     Result<band::BandRequest, std::string> band_request() const {
         band::BandRequest band;
         band.style_id = backing_.style_id;
@@ -379,26 +63,28 @@ private:
         for (const PlanSection& section : backing_.sections) {
             constexpr band::SectionKind kinds[] = {band::SectionKind::Intro, band::SectionKind::A,
                                                    band::SectionKind::B, band::SectionKind::Ending};
-            const std::optional<u8> density = section.density;
-            band.sections.push_back({bar_tick(section.start_bar), kinds[static_cast<u8>(section.kind)],
-                                     density ? std::optional(with_offset(*density)) : std::nullopt});
+            const auto density =
+                section.density > 0 ? std::optional(with_offset(section.density)) : std::nullopt;
+            band.sections.push_back(
+                {planned_.bar_tick(section.start_bar), kinds[static_cast<u8>(section.kind)], density});
         }
         for (const DropOut& silence : backing_.drop_outs)
-            band.drop_outs.push_back({bar_tick(silence.start_bar), bar_tick(silence.end_bar), false});
-        for (std::size_t i = 0; i < score_.notes.size(); ++i)
-            if (const NoteEvent& note = score_.notes[i]; is_players_[i])
+            band.drop_outs.push_back(
+                {planned_.bar_tick(silence.start_bar), planned_.bar_tick(silence.end_bar), false});
+        for (std::size_t i = 0; i < planned_.score.notes.size(); ++i)
+            if (const NoteEvent& note = planned_.score.notes[i]; planned_.is_players[i])
                 band.player_notes.push_back({note.start_tick, note.duration_ticks, note.pitch_midi});
         std::ranges::stable_sort(band.player_notes, {}, &band::PlayerNote::tick);
         if (plan_.tune) band.player_ranges = {*plan_.tune};
-        Channels used = used_;
+        Channels used = written_.used;
         while (const auto channel = free_channel(used)) {
             band.channels.push_back(*channel);
             used.set(*channel);
         }
 
-        const bool is_bass = score_.instrument == InstrumentKind::Bass;
+        const bool is_bass = planned_.score.instrument == InstrumentKind::Bass;
         band.pickup = plan_.upbeat;
-        band.length = bars_.back();
+        band.length = planned_.bars.back();
         band.seed = request_.seed.value_or(backing_.seed);
         band.ppqn = backing_.ppqn;
         band.density = with_offset(backing_.density);
@@ -407,7 +93,7 @@ private:
         band.no_bass = is_bass;
         band.swing_percent = backing_.swing_ratio * 100;
         band.level_offset_db =
-            static_cast<f32>(band_below_db - std::clamp(players_db_, -most_offset_db, 0.0) -
+            static_cast<f32>(band_below_db - std::clamp(written_.players_db, -most_offset_db, 0.0) -
                              10 * std::log10(std::max(plan_.keys, 1.0)));
         band.parts = plan_.parts;
         band.count_in_bars = std::min<u8>(request_.count_in_bars.value_or(plan_.count_in_bars), 4);
@@ -439,13 +125,14 @@ private:
         if (!band) return fail(band.error().text());
         const auto pad = band::render_pad(request);
         if (!pad) return fail(pad.error().text());
-        zorv::add_band(performance_, *band, score_.tempo_map, bar_gains());
+        zorv::add_band(performance_, *band, planned_.score.tempo_map, bar_gains());
         performance_.seed = request.seed;
         performance_.warnings = std::move(band->warnings);
         performance_.wait = {pad->channel,          pad->program,          pad->volume,
                              f64{1} * pad->hold_ms, f64{1} * pad->fade_ms, {}};
         for (const band::PadChord& chord : pad->chords)
-            performance_.wait.steps.push_back({ms(chord.start), ms(chord.end), chord.keys, chord.velocity});
+            performance_.wait.steps.push_back(
+                {planned_.ms(chord.start), planned_.ms(chord.end), chord.keys, chord.velocity});
         count_in(*band, request);
         return {};
     }
@@ -467,34 +154,31 @@ private:
 
     /// The band follows a learner who plays softer than usual.
     std::vector<BarGain> bar_gains() const {
-        std::vector<f64> sums(bars_.size()), counts(bars_.size());
+        std::vector<f64> sums(planned_.bars.size()), counts(planned_.bars.size());
         f64 sum = 0, count = 0;
-        for (std::size_t i = 0; i < score_.notes.size(); ++i) {
-            if (!is_players_[i]) continue;
-            const u64 bar =
-                std::max<i64>(std::ranges::upper_bound(bars_, score_.notes[i].start_tick) - bars_.begin(),
-                              1) -
-                1;
-            sums[bar] += score_.notes[i].velocity;
+        for (std::size_t i = 0; i < planned_.score.notes.size(); ++i) {
+            if (!planned_.is_players[i]) continue;
+            const u64 bar = planned_.bar_at(planned_.score.notes[i].start_tick);
+            sums[bar] += planned_.score.notes[i].velocity;
             ++counts[bar];
-            sum += score_.notes[i].velocity;
+            sum += planned_.score.notes[i].velocity;
             ++count;
         }
-        const f64 usual_db = decibels(count > 0 ? sum / count : usual_velocity);
+        const f64 usual_db = count > 0 ? decibels(sum / count) : 0;
         std::vector<BarGain> gains;
         f64 gain = 1;
-        for (std::size_t bar = 0; bar + 1 < bars_.size(); ++bar) {
+        for (std::size_t bar = 0; bar + 1 < planned_.bars.size(); ++bar) {
             if (counts[bar] > 0)
                 gain = std::pow(
                     10, std::clamp(decibels(sums[bar] / counts[bar]) - usual_db, -most_offset_db, 0.0) / 40);
-            gains.push_back({bars_[bar], gain});
+            gains.push_back({planned_.bars[bar], gain});
         }
         return gains;
     }
 
     void add_beats() {
         const auto add = [&](u64 tick, bool accent) {
-            const f64 at_ms = ms(tick);
+            const f64 at_ms = planned_.ms(tick);
             if (std::ranges::none_of(performance_.drop_outs,
                                      [&](const Span& span) { return span.contains(at_ms); }))
                 performance_.beats.push_back({at_ms, accent});
@@ -502,20 +186,19 @@ private:
         const u64 first_beat = beat_ticks(metre_at(backing_, plan_.upbeat), backing_.ppqn);
         for (u64 tick = plan_.upbeat % std::max<u64>(first_beat, 1); tick < plan_.upbeat; tick += first_beat)
             add(tick, false);
-        for (std::size_t bar = 0; bar + 1 < bars_.size(); ++bar) {
-            const u64 beat = std::max<u64>(beat_ticks(metre_at(backing_, bars_[bar]), backing_.ppqn), 1);
-            for (u64 tick = bars_[bar]; tick < bars_[bar + 1]; tick += beat) add(tick, tick == bars_[bar]);
+        for (std::size_t bar = 0; bar + 1 < planned_.bars.size(); ++bar) {
+            const u64 beat =
+                std::max<u64>(beat_ticks(metre_at(backing_, planned_.bars[bar]), backing_.ppqn), 1);
+            for (u64 tick = planned_.bars[bar]; tick < planned_.bars[bar + 1]; tick += beat)
+                add(tick, tick == planned_.bars[bar]);
         }
     }
 
     const BackingRequest& request_;
-    const SongScore& score_;
-    const Plan plan_;
+    const BackingPlan plan_;
     const BackingSpec& backing_;
-    std::vector<bool> is_players_; // for each note of the score
-    std::vector<u64> bars_;        // where each begins, and where the last one ends
-    Channels used_;
-    f64 players_db_{};
+    const PlannedScore planned_;
+    ScoreTracks written_;
     Performance performance_;
 };
 
@@ -572,7 +255,13 @@ SongScore at_band_resolution(SongScore score) {
 }
 
 Result<Performance, std::string> compose(const BackingRequest& request, bool plain) {
-    return Composer(request, request.score, TRY(plan_of(request, plain))).compose();
+    BackingPlan plan = TRY(plan_backing(request, plain));
+    const BackingSpec& backing = plan.set.backing;
+    if (request.score.ppqn != backing.ppqn)
+        return fail(
+            fmt::format("the score has {} ticks per beat, its backing {}", request.score.ppqn, backing.ppqn));
+    if (backing.sections.empty()) return fail<std::string>("the backing has no sections");
+    return Composer(request, std::move(plan)).compose();
 }
 
 } // namespace
