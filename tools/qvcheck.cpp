@@ -25,6 +25,8 @@ twice. Prints for each set:
   leap    largest leap within a hand, in semitones
   last    last note, as a degree of the key
   mu      difficulty, 800 for a first lesson
+It plays each set by its own rules, too: a careful beginner has to pass 19 of 20 takes and to win 9 of 10
+concerts, and nobody who sits there or hits any key.
 --midi writes each set as a MIDI file, with its chords held below the tune.
 )";
 
