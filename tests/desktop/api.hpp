@@ -17,10 +17,13 @@ constexpr const char* small_score = "score.json";
 
 /// Goes with the tests' scores, which count 500 ticks to a quarter.
 inline BackingSpec small_band() {
-    BackingSpec band{.ppqn = 500, .numerator = 4, .denominator = 4, .swing_ratio = 0.5};
+    BackingSpec band;
+    band.ppqn = 500;
+    band.numerator = band.denominator = 4;
+    band.swing_ratio = 0.5;
     band.tempo = {{0, 120}};
-    band.chords = {{0, 0, PlanQuality::Major}};
-    band.sections = {{PlanSectionKind::A, 0, 2}};
+    band.chords.resize(1); // C
+    band.sections = {{PlanSectionKind::A, 0, 2, "A", 1}};
     band.style_id = "heartbeat";
     band.density = 1;
     return band;

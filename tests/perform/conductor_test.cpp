@@ -14,12 +14,15 @@ using E = SessionEvent;
 
 /// Eight bars of pop for a piece of the tests, which count 500 ticks.
 BackingSpec band(const SongScore& score) {
-    BackingSpec plan{.ppqn = score.ppqn, .numerator = 4, .denominator = 4, .swing_ratio = 0.5};
+    BackingSpec plan;
+    plan.ppqn = score.ppqn;
+    plan.numerator = plan.denominator = 4;
+    plan.swing_ratio = 0.5;
     plan.tempo = {{0, 120}};
     const u32 bars = static_cast<u32>(score.measures.size());
     for (u32 bar = 0; bar < bars; ++bar)
-        plan.chords.push_back({u64{2000} * bar, static_cast<u8>(bar % 2 * 7)});
-    plan.sections = {{PlanSectionKind::A, 0, bars}};
+        plan.chords.push_back({u64{2000} * bar, static_cast<u8>(bar % 2 * 7), PlanQuality::Major, {}, {}});
+    plan.sections = {{PlanSectionKind::A, 0, bars, "A", 3}};
     plan.style_id = "popkit";
     plan.density = 3;
     return plan;
