@@ -17,6 +17,7 @@ constexpr f64 held_share = 0.88;   // of a note's length
 constexpr f64 step_ms = 10;        // while somebody is waited for
 constexpr f64 patience_ms = 3.6e6; // an hour of trying
 constexpr f64 random_key_ms = 230;
+constexpr f64 just_after_ms = 0.001; // however times are rounded
 
 class Player {
 public:
@@ -35,8 +36,8 @@ public:
             if (learner == Learner::Silent && session_.waiting()) return {};
             if (learner == Learner::Beginner && session_.waiting()) play_awaited_keys();
             const f64 next_ms = touches_.empty() ? session_.duration_ms() + 1000 : touches_.begin()->first;
-            const f64 until_ms = std::max(next_ms - session_.playhead_ms(), 0.0);
-            wait(waits_ ? std::min(until_ms, step_ms) : until_ms + 0.001);
+            const f64 until_ms = std::max(next_ms - session_.playhead_ms(), 0.0) + just_after_ms;
+            wait(waits_ ? std::min(until_ms, step_ms) : until_ms);
             while (!touches_.empty() && touches_.begin()->first <= session_.playhead_ms()) {
                 const Touch touch = touches_.extract(touches_.begin()).mapped();
                 touch.down ? press(touch.key, touch.length_ms) : release(touch.key);
