@@ -31,6 +31,23 @@ template <class T> u64 index_from(const std::vector<T>& entries, f64 time_ms, f6
     return std::ranges::lower_bound(entries, time_ms, {}, time) - entries.begin();
 }
 
+/// A key that both hands strike at once is the learner's own. Sounded here too, it would fall silent under
+/// their finger when the other hand's note ends.
+template <class IsHeard>
+bool is_learners_key(const Performance& performance, const PerformanceNote& note, IsHeard is_heard) {
+    const auto& [notes, tracks] = std::tie(performance.notes, performance.tracks);
+    const PerformanceTrack& track = tracks[note.track];
+    if (track.role != TrackRole::Player) return false;
+    for (u64 i = index_from(notes, note.start_ms - rules::chord_width_ms, &PerformanceNote::start_ms);
+         i < notes.size() && notes[i].start_ms <= note.start_ms + rules::chord_width_ms; ++i) {
+        const PerformanceTrack& own = tracks[notes[i].track];
+        if (notes[i].pitch == note.pitch && own.channel == track.channel && own.role == TrackRole::Player &&
+            !is_heard(own, notes[i].start_ms))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 CountIn with_bars(const CountIn& count_in, u8 bars) {
@@ -207,7 +224,8 @@ void Conductor::play_until(f64 end_ms, SessionEvents& pedal, SessionEvents& due)
         } else {
             const PerformanceNote& note = notes[next_note_++];
             const PerformanceTrack& track = performance_.tracks[note.track];
-            if (!is_heard(track, at_ms)) continue;
+            const auto sounds = [this](const PerformanceTrack& track, f64 ms) { return is_heard(track, ms); };
+            if (!sounds(track, at_ms) || is_learners_key(performance_, note, sounds)) continue;
             move_pedal();
             start(track.channel, note.pitch, note.velocity, note.end_ms(), false, due);
         }

@@ -117,9 +117,10 @@ TEST_F(Practice, ALessonIsPassedByItsOwnRule) {
                     live->advance(ms, due);
                 });
             };
-            press(*state, std::array<u8, 4>{60, 62, 64, 65}[beat], 80);
+            const u8 key = std::array<u8, 4>{60, 62, 64, 65}[beat];
+            press(*state, {key, 80});
             pass(length_ms);
-            release(*state, std::array<u8, 4>{60, 62, 64, 65}[beat]);
+            release(*state, key);
             pass(1000 - length_ms);
         }
         return value("POST /api/session/finish");

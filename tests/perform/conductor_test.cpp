@@ -137,6 +137,14 @@ TEST(Conductor, SoundsWhatThePerformanceShows) {
         }
 }
 
+TEST(Conductor, LeavesAKeyThatBothHandsStrikeToTheLearner) {
+    Practice practice(test::piece({{0, 60}, {0, 60, 100, Hand::Left}, {0, 48, 100, Hand::Left}}),
+                      {.hand_filter = HandFilter::RightOnly, .count_in_bars = 0});
+    practice.advance(10);
+    EXPECT_EQ(practice.ears.struck.count({0, 60}), 0U);
+    EXPECT_EQ(practice.ears.struck.count({0, 48}), 1U);
+}
+
 TEST(Conductor, LeavesNoNoteHangingWhateverALearnerDoes) {
     for (u64 seed = 0; seed < 30; ++seed) {
         std::mt19937_64 random(seed);
