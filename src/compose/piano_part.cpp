@@ -184,7 +184,8 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
             hold_above(chord, notes);
             continue;
         }
-        const bool last = sketch.is_last_bar(chord.start);
+        // An answer repeats the bar before it, so there the end begins a bar earlier.
+        const bool last = sketch.is_last_bar(chord.start + (sketch.request.echo ? sketch.bar() : 0));
         const Texture texture = last ? (sketch.has(Triads) ? Texture::Block : Texture::HeldRoot)
                                 : sketch.phrase_at(chord.start).section == 0 ? verse
                                                                              : contrast;

@@ -122,6 +122,18 @@ TEST(DuelPiece, OfMemoryGivesEachBarAndWantsItBack) {
     EXPECT_EQ(piece.score.measures.size(), 12u);
 }
 
+TEST(DuelPiece, OfMemoryEndsAtHomeWithBothHands) {
+    for (u64 seed = 1; seed <= 10; ++seed) {
+        const ComposedPiece piece =
+            compose_duel_piece({.kind = DuelKind::MemoryDuel, .target_mu = 1500, .seed = seed});
+        const int tonic = (piece.key.fifths * 7 + 84 + 9 * piece.key.minor) % 12;
+        const u64 last = piece.score.notes.back().start_tick;
+        EXPECT_TRUE(std::ranges::any_of(piece.score.notes, [&](const NoteEvent& note) {
+            return note.start_tick == last && note.pitch_midi % 12 == tonic;
+        })) << seed;
+    }
+}
+
 TEST(DuelPiece, ComesAgainWhateverWasHeardSince) {
     DuelPieceRequest request{.kind = DuelKind::RhythmBlitz, .target_mu = 1400, .seed = 9};
     const ComposedPiece first = compose_duel_piece(request);

@@ -30,6 +30,25 @@ struct Learned {
 };
 JSON_RECORD(Learned, KEY(learner))
 
+PracticeMemory remember(const std::vector<PerformanceAttempt>& attempts, InstrumentKind instrument) {
+    PracticeMemory memory;
+    for (const PerformanceAttempt& attempt : attempts) {
+        if (attempt.instrument != id(instrument)) continue;
+        if (attempt.mode == "endless_practice") {
+            // The newest model knows the waves before it.
+            if (!memory.learner) memory.learner = read_breakdown<Learned>(attempt).learner;
+            continue;
+        }
+        for (const json::Value& fingerprint : read_breakdown<Heard>(attempt).fingerprints.array())
+            if (const auto value = fingerprint.whole()) memory.heard.push_back(*value);
+    }
+    std::ranges::reverse(memory.heard);
+    if (memory.learner)
+        memory.heard.insert(memory.heard.end(), memory.learner->fingerprints.begin(),
+                            memory.learner->fingerprints.end());
+    return memory;
+}
+
 } // namespace
 
 u32 failed_tries(Repository& store, std::string_view account_id, std::string_view lesson_id) {
@@ -70,20 +89,11 @@ DbResult<std::optional<PlayedSet>> last_set(Repository& store, std::string_view 
 DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view account_id,
                                          InstrumentKind instrument) {
     PracticeMemory memory;
-    for (const PerformanceAttempt& attempt : TRY(store.list_attempts(account_id, {}, composed_recently))) {
-        if (attempt.instrument != id(instrument)) continue;
-        if (attempt.mode == "endless_practice") {
-            // The model is long, and the newest one knows the waves before it.
-            if (!memory.learner) memory.learner = read_breakdown<Learned>(attempt).learner;
-            continue;
-        }
-        for (const json::Value& fingerprint : read_breakdown<Heard>(attempt).fingerprints.array())
-            if (const auto value = fingerprint.whole()) memory.heard.push_back(*value);
+    // Waves are long to read, and the model of a recent one says all that older ones would.
+    for (const std::size_t takes : {recent, composed_recently}) {
+        memory = remember(TRY(store.list_attempts(account_id, {}, takes)), instrument);
+        if (memory.learner) break;
     }
-    std::ranges::reverse(memory.heard);
-    if (memory.learner)
-        memory.heard.insert(memory.heard.end(), memory.learner->fingerprints.begin(),
-                            memory.learner->fingerprints.end());
     return memory;
 }
 
