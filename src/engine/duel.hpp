@@ -1,13 +1,17 @@
 #pragma once
-// Two play the same piece: who, how, and what is compared.
+// Two play the same piece: who, by which rules, and how it ends.
 
 #include "base/json/json.hpp"
 #include "base/types.hpp"
 
+#include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 
 namespace zorv {
+
+struct DuelMeasures;
 
 struct MatchPoints {
     u32 pitch{};
@@ -29,6 +33,31 @@ JSON_RECORD(MatchVerdict, KEY(outcome), KEY(player), KEY(rival))
 
 enum class DuelKind : u8 { SightReading, RhythmBlitz, MemoryDuel };
 JSON_ENUM(DuelKind, "sight_reading", "rhythm_blitz", "memory_duel")
+/// Forgives blanks around the name, and knows an older one.
+std::optional<DuelKind> parse_duel_kind(std::string_view text);
+
+/// The points add up to 1000.
+struct DuelRules {
+    DuelKind mode{};
+    std::string_view title, how_to_win;
+    u32 pitch_points{}, timing_points{}, flow_points{};
+    std::string_view flow_label;
+    bool hide_answer_bars{}, call_must_sound{};
+    u32 draw_margin = 8; // totals no further apart are a draw
+};
+JSON_RECORD(DuelRules, KEY(mode), KEY(title), KEY(how_to_win), KEY(pitch_points), KEY(timing_points),
+            KEY(flow_points), KEY(flow_label), KEY(hide_answer_bars), KEY(call_must_sound), KEY(draw_margin))
+const DuelRules& rules_of(DuelKind kind);
+
+MatchPoints duel_points(DuelKind kind, const DuelMeasures& run);
+
+enum class DuelEnding : u8 {
+    Played,
+    Abandoned, // with notes already due: lost, whatever the points say
+    Unplayed,  // before the first note: nobody has won or lost
+};
+MatchVerdict duel_verdict(DuelKind kind, const DuelMeasures& player, const DuelMeasures& rival,
+                          DuelEnding ending);
 
 enum class Stakes : u8 { Practice, Ranked };
 JSON_ENUM(Stakes, "practice", "ranked")

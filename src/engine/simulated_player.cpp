@@ -2,19 +2,22 @@
 
 #include <algorithm>
 #include <random>
+#include <tuple>
 
 namespace zorv {
 
 namespace {
 
+void wait_for(PracticeSession& session, f64 time_ms, SessionEvents& due) {
+    due.clear();
+    session.advance((time_ms - session.playhead_ms()) / session.config().tempo_factor, due);
+}
+
 class Player {
 public:
     explicit Player(PracticeSession& session) : session_(session) {}
 
-    void wait_until(f64 time_ms) {
-        due_.clear();
-        session_.advance((time_ms - session_.playhead_ms()) / session_.config().tempo_factor, due_);
-    }
+    void wait_until(f64 time_ms) { wait_for(session_, time_ms, due_); }
     void press(u8 pitch, u8 velocity, f64 release_at_ms) {
         if (down_.erase(pitch)) send(pitch, 0);
         send(pitch, velocity);
@@ -59,6 +62,19 @@ std::vector<Strike> strikes(const std::vector<NoteResult>& notes) {
             same_key->duration_ms = std::max(same_key->duration_ms, note.duration_ms);
     }
     return strikes;
+}
+
+void play(PracticeSession& session, std::vector<PlayedInputEvent> events) {
+    std::ranges::sort(events, {},
+                      [](const PlayedInputEvent& event) { // keys go up before they are struck again
+                          return std::tuple(event.timestamp_ms, event.is_note_on, event.pitch_midi);
+                      });
+    SessionEvents due;
+    for (const PlayedInputEvent& event : events) {
+        wait_for(session, event.timestamp_ms, due);
+        session.handle_input(event);
+    }
+    wait_for(session, session.duration_ms() + 1, due);
 }
 
 void play_through(PracticeSession& session, const PlayerHabits& habits, u64 seed) {

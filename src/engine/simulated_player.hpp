@@ -1,5 +1,5 @@
 #pragma once
-// Plays a session as a person would: to find out what a learner of given skill gets for a piece.
+// Plays a session as a person would: to find out what a learner of given skill, or a rival, gets for a piece.
 
 #include "engine/session.hpp"
 
@@ -17,6 +17,9 @@ struct Strike {
 /// What the fingers do for these notes. A key that hands or voices share within a step is struck once, and
 /// held for the longest of them.
 std::vector<Strike> strikes(const std::vector<NoteResult>& notes);
+
+/// Plays this in time, whatever the order of the list, and goes on past the end of the piece.
+void play(PracticeSession& session, std::vector<PlayedInputEvent> events);
 
 struct PlayerHabits {
     f64 late_ms = 0;     // on average
