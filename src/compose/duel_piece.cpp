@@ -4,6 +4,7 @@
 #include "curriculum/skills.hpp"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace zorv {
 
@@ -40,14 +41,19 @@ PieceRequest piece_for(const DuelPieceRequest& duel) {
     return request;
 }
 
+ComposedPiece titled(ComposedPiece piece, DuelKind kind) {
+    piece.score.title = fmt::format("{}: {}", rules_of(kind).title, style_in_key(piece));
+    return piece;
+}
+
 } // namespace
 
 ComposedPiece compose_duel_piece(const DuelPieceRequest& request, std::span<const u64> heard) {
-    return compose_piece(piece_for(request), heard);
+    return titled(compose_piece(piece_for(request), heard), request.kind);
 }
 
 ComposedPiece recompose_duel_piece(const DuelPieceRequest& request, u32 candidate) {
-    return compose_candidate(piece_for(request), candidate);
+    return titled(compose_candidate(piece_for(request), candidate), request.kind);
 }
 
 } // namespace zorv

@@ -15,8 +15,8 @@ struct DuelPieceRequest {
     u64 seed{};
 };
 
-/// Keep the number of its candidate beside the request, and a ghost can race the same piece again. The score
-/// has no title yet; `style_in_key` is for it.
+/// Keep the number of its candidate beside the request, and a ghost can race the same piece again. Its title
+/// tells the kind of duel, the style and the key.
 ComposedPiece compose_duel_piece(const DuelPieceRequest& request, std::span<const u64> heard = {});
 ComposedPiece recompose_duel_piece(const DuelPieceRequest& request, u32 candidate);
 
