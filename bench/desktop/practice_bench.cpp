@@ -41,6 +41,30 @@ public:
                         R"(","source_type":"endless_practice","source_id":"","instrument":"piano"})");
     }
 
+    std::string start_duel() {
+        return post("session/start",
+                    R"({"account_id":")" + id_ +
+                        R"(","source_type":"competitive","source_id":"sight_reading","instrument":"piano"})");
+    }
+    std::string ghosts() const { return get("ghosts/" + id_ + "/piano"); }
+    std::string week() const { return get("weekly/" + id_ + "/piano"); }
+
+    /// Of any kind, with the points of half a minute.
+    PerformanceAttempt old_duel(int number) const {
+        constexpr std::string_view kinds[] = {"sight_reading", "rhythm_blitz", "memory_duel"};
+        std::string scores;
+        for (int step = 0; step < 80; ++step) scores += fmt::format("{}{}", step == 0 ? "" : ",", step * 300);
+        PerformanceAttempt take = old_take(number);
+        take.mode = "competitive";
+        take.source_id = kinds[number % 3];
+        take.breakdown_json.replace(
+            take.breakdown_json.find(R"("ghost":null)"), 12,
+            fmt::format(
+                R"("ghost":{{"recipe":{{"candidate":3,"fingerprints":[1,2],"learned_skills":null,"opponent":{{"kind":"matched"}},"player_mu":900.0,"seed":{}}},"scores":[{}],"step_ms":500.0,"total":{}}})",
+                number, scores, 24000 + number));
+        return take;
+    }
+
     /// With all that a learner's model remembers.
     PerformanceAttempt old_wave(int number) const {
         std::string heard;
@@ -143,6 +167,21 @@ void wave_finish(benchmark::State& run) {
         run, [&] { learner.start_wave(); }, [&] { return learner.post("session/finish", ""); });
 }
 BENCHMARK(wave_finish)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(100);
+
+void duel_start(benchmark::State& run) {
+    Learner learner(&Learner::old_duel);
+    measure(
+        run, [] {}, [&] { return learner.start_duel(); });
+}
+BENCHMARK(duel_start)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(200);
+
+void duel_page(benchmark::State& run, std::string (Learner::*request)() const) {
+    const Learner learner(&Learner::old_duel);
+    measure(
+        run, [] {}, [&] { return (learner.*request)(); });
+}
+BENCHMARK_CAPTURE(duel_page, ghosts, &Learner::ghosts)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(duel_page, week, &Learner::week)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
 } // namespace zorv

@@ -14,7 +14,7 @@ std::optional<DuelKind> parse_duel_kind(std::string_view text) {
 }
 
 const DuelRules& rules_of(DuelKind kind) {
-    static constexpr DuelRules table[] = {
+    static const DuelRules table[] = {
         {.mode = DuelKind::SightReading,
          .title = "Sight-Reading Duel",
          .how_to_win = "You have never seen this piece. Right notes are worth twice as much as timing.",

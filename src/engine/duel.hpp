@@ -39,9 +39,9 @@ std::optional<DuelKind> parse_duel_kind(std::string_view text);
 /// The points add up to 1000.
 struct DuelRules {
     DuelKind mode{};
-    std::string_view title, how_to_win;
+    std::string title, how_to_win;
     u32 pitch_points{}, timing_points{}, flow_points{};
-    std::string_view flow_label;
+    std::string flow_label;
     bool hide_answer_bars{}, call_must_sound{};
     u32 draw_margin = 8; // totals no further apart are a draw
 };

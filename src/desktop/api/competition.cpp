@@ -1,9 +1,13 @@
-// Ratings, matches and those to play against.
+// Ratings, matches, ghosts, the weekly race and those to play against.
+
+#include "desktop/api/competition.hpp"
 
 #include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
-#include "engine/opponents.hpp"
+#include "desktop/api/settings.hpp"
+#include "desktop/app/attempt_history.hpp"
+#include "desktop/app/course_standing.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -11,14 +15,6 @@
 namespace zorv {
 
 namespace {
-
-struct BotDto {
-    std::string id, display_name;
-    f64 rating_mu{}, timing_sigma_ms{};
-    std::string skill_label, bio;
-};
-JSON_RECORD(BotDto, KEY(id), KEY(display_name), KEY(rating_mu), KEY(timing_sigma_ms), KEY(skill_label),
-            KEY(bio))
 
 struct RatingDto {
     std::string account_id;
@@ -31,26 +27,6 @@ struct RatingDto {
 JSON_RECORD(RatingDto, KEY(account_id), KEY(instrument), KEY(rating_mu), KEY(rating_rd), KEY(volatility),
             KEY(matches_played), KEY(wins), KEY(losses), KEY(draws), KEY(peak_rating), KEY(updated_at))
 
-struct MatchRecordDto {
-    std::string id, account_id;
-    InstrumentKind instrument{};
-    std::string bot_id, bot_name;
-    f64 bot_rating{};
-    u64 passage_seed{};
-    f64 passage_difficulty_mu{};
-    i64 player_score{};
-    f64 player_accuracy_pct{};
-    i64 bot_score{};
-    f64 bot_accuracy_pct{};
-    std::string outcome;
-    f64 rating_before{}, rating_after{}, rd_before{}, rd_after{};
-    std::string breakdown_json, created_at;
-};
-JSON_RECORD(MatchRecordDto, KEY(id), KEY(account_id), KEY(instrument), KEY(bot_id), KEY(bot_name),
-            KEY(bot_rating), KEY(passage_seed), KEY(passage_difficulty_mu), KEY(player_score),
-            KEY(player_accuracy_pct), KEY(bot_score), KEY(bot_accuracy_pct), KEY(outcome), KEY(rating_before),
-            KEY(rating_after), KEY(rd_before), KEY(rd_after), KEY(breakdown_json), KEY(created_at))
-
 struct LeaderboardRowDto {
     std::string account_id, display_name;
     f64 rating_mu{}, rating_rd{};
@@ -59,6 +35,13 @@ struct LeaderboardRowDto {
 };
 JSON_RECORD(LeaderboardRowDto, KEY(account_id), KEY(display_name), KEY(rating_mu), KEY(rating_rd), KEY(wins),
             KEY(losses), KEY(is_bot))
+
+struct GhostSummaryDto {
+    std::string source_type, source_id;
+    u32 total{};
+    std::string recorded_at;
+};
+JSON_RECORD(GhostSummaryDto, KEY(source_type), KEY(source_id), KEY(total), KEY(recorded_at))
 
 struct CompetitiveDto {
     RatingDto rating;
@@ -81,9 +64,7 @@ std::string_view skill_label(f64 rating) {
 
 std::vector<BotDto> list_bots() {
     std::vector<BotDto> bots;
-    for (const Opponent& bot : opponents())
-        bots.push_back({bot.id, bot.display_name, bot.rating_mu, bot.timing_sigma_ms,
-                        std::string(skill_label(bot.rating_mu)), bot.bio});
+    for (const Opponent& bot : opponents()) bots.push_back(bot_dto(bot));
     return bots;
 }
 
@@ -98,31 +79,6 @@ Result<std::vector<LeaderboardRowDto>, ApiError> leaderboard(AppState& state, In
     return rows;
 }
 
-MatchRecordDto match_record(const CompetitiveMatch& match, InstrumentKind instrument) {
-    const auto breakdown = json::parse<json::Value>(match.breakdown_json).value_or(json::Value{});
-    return {
-        .id = match.id,
-        .account_id = match.account_id,
-        .instrument = instrument,
-        .bot_id = std::string(breakdown["bot_id"].text().value_or(match.opponent_name)),
-        .bot_name = match.opponent_name,
-        .bot_rating = match.opponent_mu,
-        .passage_seed = breakdown["passage_seed"].whole().value_or(0),
-        .passage_difficulty_mu = breakdown["passage_difficulty_mu"].number().value_or(match.opponent_mu),
-        .player_score = match.player_score,
-        .player_accuracy_pct = match.player_accuracy,
-        .bot_score = match.opponent_score,
-        .bot_accuracy_pct = match.opponent_accuracy,
-        .outcome = match.outcome,
-        .rating_before = match.mu_before,
-        .rating_after = match.mu_after,
-        .rd_before = match.rd_before,
-        .rd_after = match.rd_after,
-        .breakdown_json = json::compact(breakdown),
-        .created_at = answer_text(match.played_at),
-    };
-}
-
 Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std::string& account_id,
                                                      InstrumentKind instrument) {
     const auto rating = TRY(state.store.rating_or_default(account_id, id(instrument)));
@@ -131,7 +87,7 @@ Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std:
     CompetitiveDto profile;
     for (const CompetitiveMatch& match : matches) {
         peak = std::max({peak, match.mu_before, match.mu_after});
-        profile.matches.push_back(match_record(match, instrument));
+        profile.matches.push_back(match_record(match));
     }
     profile.rating = {
         .account_id = account_id,
@@ -151,7 +107,70 @@ Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std:
     return profile;
 }
 
+Result<std::vector<GhostSummaryDto>, ApiError> list_ghosts(AppState& state, const std::string& account_id,
+                                                           InstrumentKind instrument) {
+    std::vector<GhostSummaryDto> ghosts;
+    for (const DuelKind kind : {DuelKind::SightReading, DuelKind::RhythmBlitz, DuelKind::MemoryDuel})
+        if (const auto ghost = TRY(best_ghost(state.store, account_id, instrument, kind)))
+            ghosts.push_back(
+                {ghost->run.source_type, ghost->run.source_id, ghost->run.total, ghost->run.recorded_at});
+    return ghosts;
+}
+
+/// Whoever looks at a week has begun it: camp and level stay as they are now.
+Result<WeeklyDto, ApiError> show_week(AppState& state, const std::string& account_id,
+                                      InstrumentKind instrument) {
+    WeeklyDto week = weekly_race(TRY(weekly_context(state, account_id, instrument)));
+    const auto& [monday, camp, player_mu, best, runs] = week.row;
+    TRY(state.store.ensure_weekly_challenge(account_id, id(instrument),
+                                            {monday, camp, player_mu, best, runs}));
+    return week;
+}
+
 } // namespace
+
+BotDto bot_dto(const Opponent& bot) {
+    return {
+        bot.id, bot.display_name, bot.rating_mu, bot.timing_sigma_ms, std::string(skill_label(bot.rating_mu)),
+        bot.bio};
+}
+
+MatchRecordDto match_record(const CompetitiveMatch& match) {
+    const auto breakdown = json::parse<json::Value>(match.breakdown_json).value_or(json::Value{});
+    return {
+        .id = match.id,
+        .account_id = match.account_id,
+        .instrument = parse_instrument(match.instrument).value_or(InstrumentKind::Piano),
+        .bot_id = std::string(breakdown["bot_id"].text().value_or(match.opponent_name)),
+        .bot_name = match.opponent_name,
+        .bot_rating = match.opponent_mu,
+        .passage_seed = breakdown["passage_seed"].whole().value_or(0),
+        .passage_difficulty_mu = breakdown["passage_difficulty_mu"].number().value_or(match.opponent_mu),
+        .player_score = match.player_score,
+        .player_accuracy_pct = match.player_accuracy,
+        .bot_score = match.opponent_score,
+        .bot_accuracy_pct = match.opponent_accuracy,
+        .outcome = match.outcome,
+        .rating_before = match.mu_before,
+        .rating_after = match.mu_after,
+        .rd_before = match.rd_before,
+        .rd_after = match.rd_after,
+        .breakdown_json = json::compact(breakdown),
+        .created_at = answer_text(match.played_at),
+    };
+}
+
+Result<WeeklyContext, ApiError> weekly_context(AppState& state, std::string_view account_id,
+                                               InstrumentKind instrument) {
+    const AccountSettingsDto settings = read_settings(TRY(state.store.get_settings(account_id)));
+    return WeeklyContext{
+        .today = local_day(now()),
+        .instrument = instrument,
+        .tuning = own_tuning(settings, instrument),
+        .player_mu = TRY(course_standing(state, account_id, instrument)).skill_mu,
+        .weeks = TRY(state.store.list_weekly_challenges(account_id, id(instrument))),
+    };
+}
 
 void add_competition_routes(Router& router, AppState& state) {
     router.get("/api/competitive/bots", [](const Request&) { return list_bots(); });
@@ -165,16 +184,15 @@ void add_competition_routes(Router& router, AppState& state) {
                    return competitive_profile(state, request.param("account_id"), instrument);
                });
 
-    // Nobody has raced yet: there is neither a run to race against nor a week to race in.
     router.get("/api/ghosts/:account_id/:instrument",
-               [](const Request& request) -> Result<json::Value, ApiError> {
-                   TRY(instrument_param(request.param("instrument")));
-                   return json::Value(json::Array{});
+               [&](const Request& request) -> Result<std::vector<GhostSummaryDto>, ApiError> {
+                   const auto instrument = TRY(instrument_param(request.param("instrument")));
+                   return list_ghosts(state, request.param("account_id"), instrument);
                });
     router.get("/api/weekly/:account_id/:instrument",
-               [](const Request& request) -> Result<json::Value, ApiError> {
-                   TRY(instrument_param(request.param("instrument")));
-                   return fail(bad_request("no weekly challenge"));
+               [&](const Request& request) -> Result<WeeklyDto, ApiError> {
+                   const auto instrument = TRY(instrument_param(request.param("instrument")));
+                   return show_week(state, request.param("account_id"), instrument);
                });
 }
 

@@ -2,8 +2,6 @@
 // trains what the current unit of the course has taught.
 
 #include "base/dice.hpp"
-#include "base/random.hpp"
-#include "base/text.hpp"
 #include "compose/duel_piece.hpp"
 #include "compose/wave.hpp"
 #include "desktop/api/session_openers.hpp"
@@ -12,27 +10,13 @@
 
 namespace zorv {
 
-namespace {
-
-/// The learner's own tuning; the piano has the guitar's.
-const GuitarTuning& own_tuning(const Wish& wish) {
-    const bool is_bass = wish.request.instrument == InstrumentKind::Bass;
-    return tuning_by_id(is_bass ? InstrumentKind::Bass : InstrumentKind::Guitar,
-                        is_bass ? wish.settings.bass_tuning_id : wish.settings.guitar_tuning_id);
-}
-
-/// A drawn seed fits into the numbers of any interface.
-u64 seed_of(const Wish& wish) { return wish.request.passage_seed.value_or(random_u64() >> 11); }
-
-} // namespace
-
 Opened open_endless_practice(AppState& state, const Wish& wish) {
     const auto& [account, settings, request] = wish;
     const CourseStanding standing = TRY(course_standing(state, account.id, request.instrument));
     PracticeMemory memory = TRY(practice_memory(state.store, account.id, request.instrument));
     const WaveRequest wanted{
         .instrument = request.instrument,
-        .tuning = own_tuning(wish),
+        .tuning = own_tuning(settings, request.instrument),
         .rating = standing.skill_mu - standing.recent_form, // the learner's model has a form of its own
         .seed = seed_of(wish),
         .number = request.wave_index.value_or(1),
@@ -57,11 +41,11 @@ Opened open_endless_practice(AppState& state, const Wish& wish) {
 Opened open_skill_practice(AppState& state, const Wish& wish) {
     const auto& [account, settings, request] = wish;
     const CourseStanding standing = TRY(course_standing(state, account.id, request.instrument));
-    const auto kind = json::from_name<DuelKind>(trim(request.source_id)).value_or(DuelKind::SightReading);
+    const auto kind = parse_duel_kind(request.source_id).value_or(DuelKind::SightReading);
     const DuelPieceRequest wanted{
         .instrument = request.instrument,
         .kind = kind,
-        .tuning = own_tuning(wish),
+        .tuning = own_tuning(settings, request.instrument),
         .learned_skills = standing.learned_skills,
         .target_mu = standing.skill_mu,
         .seed = mix_seeds({seed_of(wish), static_cast<u64>(kind), 0}), // as for a duel of no consequence
@@ -71,7 +55,7 @@ Opened open_skill_practice(AppState& state, const Wish& wish) {
     piece.score.title =
         fmt::format("Skill Practice • Unit {}: {}", standing.place.unit_number, standing.place.unit_title);
     SessionConfig config = request.config;
-    if (kind == DuelKind::MemoryDuel) config.accompaniment_enabled = true; // the calls must sound
+    if (rules_of(kind).call_must_sound) config.accompaniment_enabled = true;
     auto live = open(wish, std::move(piece.score), request.instrument, config);
     live->backing = std::move(piece.backing);
     try_to_accompany(*live, wish, PracticePiece{*live->backing});

@@ -4,6 +4,7 @@
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/live_input.hpp"
+#include "desktop/app/match_record.hpp"
 #include "desktop/app/metronome.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "desktop/app/takes.hpp"
@@ -80,7 +81,7 @@ Result<json::Value, ApiError> replay(AppState& state, const std::string& take_id
     live->instrument = take->meta.instrument;
     live->tone_program = take->program;
     live->free_play = live->started = true;
-    replace_session(state, std::move(live));
+    TRY(settle_match(state, replace_session(state, std::move(live)).get()));
     return json::Value{{"duration_ms", duration_ms}, {"ok", true}, {"take_id", take_id}};
 }
 

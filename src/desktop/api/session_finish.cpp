@@ -13,7 +13,17 @@ namespace zorv {
 
 namespace {
 
-json::Object details_of(const LiveSession& live, const std::optional<TakeGrade>& grade) {
+/// A whole run on a piece that can be composed again.
+json::Value ghost_of(const LiveSession& live) {
+    const PracticeSession& session = live.session;
+    const bool is_run = session.finished() && session.config().mode == PracticeMode::Continuous &&
+                        !session.input_log().empty();
+    if (!live.duel || !live.duel->recipe || !is_run) return nullptr;
+    return ghost_value(session.score_timeline(), *live.duel->recipe);
+}
+
+json::Object details_of(const LiveSession& live, const std::optional<TakeGrade>& grade,
+                        const std::optional<MatchVerdict>& verdict) {
     const std::chrono::duration<f64, std::milli> played = std::chrono::steady_clock::now() - live.opened_at;
     const SessionConfig& config = live.session.config();
     return {
@@ -23,10 +33,10 @@ json::Object details_of(const LiveSession& live, const std::optional<TakeGrade>&
         {"used_sustain_pedal", live.used_sustain_pedal},
         {"variant", live.variant},
         {"parts", grade ? json::to_value(grade->state.parts) : json::Value{}},
-        {"rival_outcome", grade && grade->verdict ? json::to_value(grade->verdict->outcome) : json::Value{}},
-        // Composed pieces and duels have more to tell.
+        {"rival_outcome", verdict ? json::to_value(verdict->outcome) : json::Value{}},
+        // Composed pieces have more to tell.
         {"fingerprints", json::Array{}},
-        {"ghost", nullptr},
+        {"ghost", ghost_of(live)},
         {"learner", nullptr},
     };
 }
@@ -56,7 +66,8 @@ Result<FinishSessionDto, ApiError> finish_session(AppState& state) {
         const Account account = TRY(require_account(state, live->account_id));
         return FinishSessionDto{std::move(summary), account_dto(state, account)};
     }
-    json::Object details = details_of(*live, grade);
+    const auto verdict = grade && grade->verdict ? grade->verdict : verdict_of(*live);
+    json::Object details = details_of(*live, grade, verdict);
     if (live->backing) details["fingerprints"] = json::to_value(motif_fingerprints(*live->session.score()));
     if (live->wave) {
         pay_wave(*live->wave, summary);
@@ -64,26 +75,39 @@ Result<FinishSessionDto, ApiError> finish_session(AppState& state) {
     }
     std::optional<FreeplayTakeDto> kept;
     if (grade && grade->kept) kept = keep(state, *live, *grade->kept);
+    std::optional<PlayedMatch> match;
+    if (verdict && live->source_type == "competitive") match = match_of(*live, summary, *verdict);
     auto result = TRY(record_practice(state, {.account_id = live->account_id,
                                               .source_type = live->source_type,
                                               .source_id = live->source_id,
                                               .instrument = live->instrument,
                                               .mode = live->session.config().mode,
                                               .summary = std::move(summary),
-                                              .details = std::move(details)}));
-    if (grade) result.match_verdict = grade->verdict;
+                                              .details = std::move(details),
+                                              .match = std::move(match)}));
+    result.match_verdict = verdict;
     result.activity = std::move(grade);
     result.kept_take = std::move(kept);
+    if (live->duel && live->duel->week && verdict && verdict->outcome != MatchOutcome::NoContest)
+        TRY(state.store.record_weekly_run(live->account_id, id(live->instrument), *live->duel->week,
+                                          verdict->player.total));
     return result;
+}
+
+/// Nobody loses a match because the connection broke.
+Result<json::Value, ApiError> stop_session(AppState& state, bool disconnected) {
+    const auto ended = replace_session(state, nullptr);
+    std::optional<MatchRecordDto> lost;
+    if (!disconnected) lost = TRY(settle_match(state, ended.get()));
+    return json::Value{{"competitive_result", lost ? json::to_value(*lost) : nullptr}, {"ok", true}};
 }
 
 } // namespace
 
 void add_session_finish_routes(Router& router, AppState& state) {
     router.post("/api/session/finish", [&](const Request&) { return finish_session(state); });
-    router.post<StopQuery>("/api/session/stop", [&](const Request&, const StopQuery&) {
-        replace_session(state, nullptr);
-        return json::Value{{"competitive_result", nullptr}, {"ok", true}};
+    router.post<StopQuery>("/api/session/stop", [&](const Request&, const StopQuery& query) {
+        return stop_session(state, query.reason == "disconnected");
     });
 }
 

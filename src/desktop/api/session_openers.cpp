@@ -16,6 +16,8 @@
 
 namespace zorv {
 
+u64 seed_of(const Wish& wish) { return wish.request.passage_seed.value_or(random_u64() >> 11); }
+
 std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentKind instrument,
                                   const SessionConfig& config) {
     auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(score)), config);

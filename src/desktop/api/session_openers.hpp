@@ -52,8 +52,12 @@ using OpenSession = Opened(AppState& state, const Wish& wish);
 OpenSession open_lesson;
 OpenSession open_song;
 OpenSession open_free_play;
+OpenSession open_duel;
 OpenSession open_skill_practice;
 OpenSession open_endless_practice;
+
+/// Of a piece to be composed. A drawn seed fits into the numbers of any interface.
+u64 seed_of(const Wish& wish);
 
 /// What all openers begin with: a session over the score, in the learner's voice. `start_session` adds
 /// account and source type.

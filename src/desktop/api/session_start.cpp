@@ -5,6 +5,7 @@
 #include "desktop/api/backing_dto.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/session_openers.hpp"
+#include "desktop/app/match_record.hpp"
 #include "desktop/app/session_slot.hpp"
 
 #include <algorithm>
@@ -16,18 +17,20 @@ namespace {
 struct StartSessionDto {
     std::string session_id;
     SongScore score;
+    std::optional<BotDto> bot{};
     std::optional<WaveInfoDto> endless_wave;
     std::optional<BackingDto> backing{};
+    std::optional<DuelRules> match_rules{};
     bool ranked{};
     SessionConfig config;
     std::optional<u64> variant;
     std::optional<ActivityRules> activity{};
     std::optional<Performance> performance{};
+    std::optional<GhostRunDto> ghost{};
 };
-JSON_RECORD(StartSessionDto, KEY(session_id), KEY(score), KEY(endless_wave, Omit), KEY(backing, Omit),
-            KEY(ranked), KEY(config), KEY(variant, Omit), KEY(activity, Omit), KEY(performance, Omit))
-
-Opened not_available(AppState&, const Wish&) { return fail(bad_request("not available yet")); }
+JSON_RECORD(StartSessionDto, KEY(session_id), KEY(score), KEY(bot, Omit), KEY(endless_wave, Omit),
+            KEY(backing, Omit), KEY(match_rules, Omit), KEY(ranked), KEY(config), KEY(variant, Omit),
+            KEY(activity, Omit), KEY(performance, Omit), KEY(ghost, Omit))
 
 struct Source {
     std::string_view type;
@@ -37,7 +40,7 @@ constexpr Source sources[] = {
     {"lesson", open_lesson},
     {"library", open_song},
     {"freeplay", open_free_play},
-    {"competitive", not_available},
+    {"competitive", open_duel},
     {"skill_practice", open_skill_practice},
     {"endless_practice", open_endless_practice},
 };
@@ -62,7 +65,12 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
     if (live->backing) answer.backing = backing_dto(*live->backing);
     if (live->plan) answer.activity = live->plan->rules;
     if (live->conductor) answer.performance = with_short_times(live->conductor->performance());
-    replace_session(state, std::move(live));
+    if (const auto& duel = live->duel) {
+        answer.bot = bot_dto(duel->opponent);
+        answer.ghost = duel->ghost;
+        if (duel->run) answer.match_rules = rules_of(duel->kind);
+    }
+    TRY(settle_match(state, replace_session(state, std::move(live)).get()));
     return answer;
 }
 

@@ -184,6 +184,12 @@ u8 tone_program(const AccountSettingsDto& settings, InstrumentKind instrument) {
     }
 }
 
+const GuitarTuning& own_tuning(const AccountSettingsDto& settings, InstrumentKind instrument) {
+    const bool is_bass = instrument == InstrumentKind::Bass;
+    return tuning_by_id(is_bass ? InstrumentKind::Bass : InstrumentKind::Guitar,
+                        is_bass ? settings.bass_tuning_id : settings.guitar_tuning_id);
+}
+
 void add_settings_routes(Router& router, AppState& state) {
     router.get("/api/accounts/:id/settings",
                [&](const Request& request) -> Result<AccountSettingsDto, ApiError> {

@@ -65,5 +65,7 @@ void write_settings(const AccountSettingsDto& settings, AccountSettings& row);
 
 /// The General MIDI sound for the instrument that the account plays.
 u8 tone_program(const AccountSettingsDto& settings, InstrumentKind instrument);
+/// How the player's strings are tuned. The piano has the guitar's.
+const GuitarTuning& own_tuning(const AccountSettingsDto& settings, InstrumentKind instrument);
 
 } // namespace zorv

@@ -8,7 +8,7 @@ namespace zorv {
 
 namespace {
 
-constexpr std::size_t recent = 20, composed_recently = 300;
+constexpr std::size_t recent = 20, composed_recently = 300, ghosts_last = 300;
 
 struct Outcome {
     json::Value practice_mode, passed, variant;
@@ -24,6 +24,19 @@ struct Heard {
     json::Value fingerprints;
 };
 JSON_RECORD(Heard, KEY(fingerprints, Dflt))
+
+struct StoredGhost {
+    u32 total{};
+    f64 step_ms{};
+    std::vector<u32> scores;
+    DuelRecipe recipe;
+};
+JSON_RECORD(StoredGhost, KEY(total), KEY(step_ms), KEY(scores), KEY(recipe))
+
+struct Raced {
+    std::optional<StoredGhost> ghost;
+};
+JSON_RECORD(Raced, KEY(ghost))
 
 struct Learned {
     std::optional<LearnerState> learner;
@@ -95,6 +108,30 @@ DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view acc
         if (memory.learner) break;
     }
     return memory;
+}
+
+DbResult<std::optional<Ghost>> best_ghost(Repository& store, std::string_view account_id,
+                                          InstrumentKind instrument, DuelKind kind) {
+    constexpr std::string_view mode = "competitive";
+    std::optional<Ghost> best;
+    for (const PerformanceAttempt& attempt :
+         TRY(store.list_attempts(account_id, json::name(kind), ghosts_last))) {
+        if (attempt.mode != mode || attempt.instrument != id(instrument)) continue;
+        auto ghost = read_breakdown<Raced>(attempt).ghost;
+        if (!ghost || (best && ghost->total <= best->run.total)) continue;
+        best = {{.source_type = attempt.mode,
+                 .source_id = attempt.source_id,
+                 .total = ghost->total,
+                 .step_ms = ghost->step_ms,
+                 .scores = std::move(ghost->scores),
+                 .recorded_at = answer_text(attempt.recorded_at)},
+                std::move(ghost->recipe)};
+    }
+    return best;
+}
+
+json::Value ghost_value(const ScoreTimeline& run, const DuelRecipe& recipe) {
+    return json::to_value(StoredGhost{run.total, static_cast<f64>(run.step_ms), run.scores, recipe});
 }
 
 } // namespace zorv

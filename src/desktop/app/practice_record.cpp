@@ -175,6 +175,8 @@ Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun 
     Account account = summary.hits() > 0 ? TRY(state.store.add_rewards(run.account_id, summary.xp_earned,
                                                                        summary.coins_earned, wall_day(time)))
                                          : TRY(require_account(state, run.account_id));
+    // Before the achievements, which look at the rating.
+    if (run.match) result.competitive_result = TRY(record_match(state, std::move(*run.match)));
     if (is_played) {
         TRY(state.store.advance_quests(run.account_id, utc_day(time),
                                        {.accurate_notes = saturate<i32>(summary.hits()),

@@ -5,6 +5,7 @@
 #include "base/random.hpp"
 #include "compose/wave.hpp"
 #include "desktop/api/telemetry.hpp"
+#include "desktop/app/live_duel.hpp"
 #include "perform/activity_plan.hpp"
 #include "perform/conductor.hpp"
 
@@ -48,6 +49,7 @@ struct LiveSession {
     std::optional<u64> variant;         // the set of a designed lesson
     std::optional<WaveInfoDto> wave;    // of endless practice
     std::optional<BackingSpec> backing; // of a composed piece: what a band has to know
+    std::optional<Duel> duel;           // against somebody
     bool free_play{};                   // played along with or listened to, never graded
     bool ranked{};
     bool band_enabled = true; // the account's wish

@@ -39,6 +39,17 @@ void describe(const LiveSession& live, TelemetryFrame& frame) {
         frame.note_outcomes.insert_or_assign(note.note_id, note.grade);
     if (!live.free_play) frame.live_score = live.session.live_score();
     if (live.plan) frame.activity = evaluate_activity(*live.plan, live.session, status.finished);
+    if (const auto& duel = live.duel) {
+        frame.bot_name = duel->opponent.display_name;
+        if (duel->run) {
+            frame.player_live_score = duel_points(duel->kind, live.session.duel_measures()).total;
+            frame.bot_live_score = duel->rival_points(live.session);
+        }
+    }
+    if (frame.activity && frame.activity->rival_points) { // on a lesson's stage other rules hold
+        frame.player_live_score = frame.activity->player_points->total;
+        frame.bot_live_score = frame.activity->rival_points->total;
+    }
 }
 
 } // namespace

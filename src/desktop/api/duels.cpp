@@ -1,0 +1,110 @@
+// Matches on a piece that nobody has seen: for practice or for the rating, in the weekly race, or against
+// one's own best run.
+
+#include "base/text.hpp"
+#include "desktop/api/competition.hpp"
+#include "desktop/api/session_openers.hpp"
+#include "desktop/app/course_standing.hpp"
+
+namespace zorv {
+
+namespace {
+
+/// Older interfaces name each wish by itself.
+Result<MatchSetupRequest, ApiError> match_setup(const StartSessionRequest& request) {
+    if (request.match_setup) return *request.match_setup;
+    const auto kind = parse_duel_kind(request.source_id);
+    if (!kind) return fail(bad_request(fmt::format("unknown duel mode '{}'", request.source_id)));
+    MatchSetupRequest match{.mode = *kind,
+                            .stakes = request.ranked == true ? Stakes::Ranked : Stakes::Practice};
+    const std::string_view bot = trim(request.bot_id ? *request.bot_id : "");
+    const std::string_view difficulty = trim(request.practice_difficulty ? *request.practice_difficulty : "");
+    if (!bot.empty() && bot != "auto")
+        match.opponent = opponent::Profile{std::string(bot)};
+    else if (match.stakes == Stakes::Ranked)
+        match.opponent = opponent::Matched{};
+    else if (difficulty == "intense")
+        match.opponent = opponent::Relative{200};
+    else if (difficulty == "easy")
+        match.opponent = opponent::Relative{-200};
+    return match;
+}
+
+/// The first ranked match begins with what the player's practice tells about them.
+Result<f64, ApiError> ranked_mu(AppState& state, const Wish& wish, f64 skill_mu) {
+    CompetitiveRating rating =
+        TRY(state.store.rating_or_default(wish.account.id, id(wish.request.instrument)));
+    if (rating.matches_played > 0 || rating.mu == skill_mu) return rating.mu;
+    rating.mu = skill_mu;
+    return TRY(state.store.save_rating(std::move(rating))).mu;
+}
+
+/// Both play under the same conditions, from the first bar to the last.
+std::unique_ptr<LiveSession> open_match(const Wish& wish, DuelSetup setup, Duel duel) {
+    SessionConfig config = wish.request.config;
+    config.tempo_factor = 1;
+    config.mode = PracticeMode::Continuous;
+    config.hand_filter = HandFilter::Both;
+    config.loop_range_ms.reset();
+    config.accompaniment_enabled |= rules_of(setup.kind).call_must_sound;
+    auto live = open(wish, std::move(setup.piece.score), wish.request.instrument, config);
+    live->source_id = json::name(setup.kind);
+    live->backing = std::move(setup.piece.backing);
+    duel.kind = setup.kind;
+    duel.opponent = std::move(setup.opponent);
+    duel.run = std::move(setup.run);
+    live->duel = std::move(duel);
+    return live;
+}
+
+Opened open_weekly_run(AppState& state, const Wish& wish) {
+    const WeeklyContext context = TRY(weekly_context(state, wish.account.id, wish.request.instrument));
+    const WeeklyChallengeRow week = this_week(context);
+    return open_match(wish, weekly_duel(context, week), {.seed = seed_of(wish), .week = week});
+}
+
+/// The player's best run, if its duel can be had again.
+Result<std::unique_ptr<LiveSession>, ApiError> open_ghost_race(AppState& state, const Wish& wish,
+                                                               const DuelRequest& wanted) {
+    auto ghost = TRY(best_ghost(state.store, wish.account.id, wanted.instrument, wanted.kind));
+    if (!ghost) return nullptr;
+    auto setup = repeat_duel(wanted, ghost->recipe);
+    if (!setup) return nullptr;
+    ghost->recipe.candidate = setup->piece.candidate;
+    return open_match(wish, std::move(*setup),
+                      {.seed = ghost->recipe.seed, .recipe = ghost->recipe, .ghost = std::move(ghost->run)});
+}
+
+} // namespace
+
+Opened open_duel(AppState& state, const Wish& wish) {
+    const auto& [account, settings, request] = wish;
+    const MatchSetupRequest match = TRY(match_setup(request));
+    if (match.weekly) return open_weekly_run(state, wish);
+
+    const bool ranked = match.stakes == Stakes::Ranked;
+    const CourseStanding standing = TRY(course_standing(state, account.id, request.instrument));
+    const DuelRequest wanted{
+        .instrument = request.instrument,
+        .kind = match.mode,
+        .tuning = own_tuning(settings, request.instrument),
+        .learned_skills = standing.learned_skills,
+        .opponent = match.opponent,
+        .player_mu = ranked ? TRY(ranked_mu(state, wish, standing.skill_mu)) : standing.skill_mu,
+        .seed = seed_of(wish),
+        .ranked = ranked,
+    };
+    if (request.ghost && !ranked)
+        if (auto race = TRY(open_ghost_race(state, wish, wanted))) return race;
+
+    const auto memory = TRY(practice_memory(state.store, account.id, request.instrument));
+    auto setup = setup_duel(wanted, memory.heard);
+    if (!setup) return fail(ApiError{404, "opponent not found"});
+    Duel duel{.seed = wanted.seed};
+    if (!ranked) duel.recipe = recipe_of(wanted, setup->piece);
+    auto live = open_match(wish, std::move(*setup), std::move(duel));
+    live->ranked = ranked;
+    return live;
+}
+
+} // namespace zorv

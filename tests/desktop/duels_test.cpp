@@ -1,0 +1,186 @@
+// Matches as a learner plays them, from the wish to the leaderboard.
+
+#include "desktop/api.hpp"
+#include "engine/simulated_player.hpp"
+
+namespace zorv {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Duels : ApiTest {
+    json::Value start(const std::string& more) const {
+        return value(
+            "POST /api/session/start",
+            fmt::format(R"({{"account_id":"{}","source_type":"competitive","source_id":"sight_reading",
+                                     "instrument":"piano","passage_seed":7{}}})",
+                        ada, more));
+    }
+    json::Value start_ranked(const std::string& bot = "barnaby_bot") const {
+        return start(fmt::format(R"(,"ranked":true,"bot_id":"{}")", bot));
+    }
+    void play() const { value("POST /api/session/control", R"({"action":"play"})"); }
+    void play_well() {
+        play();
+        state->session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
+    }
+    /// Listens without playing a note.
+    void wait(f64 ms) {
+        state->session.with([&](LiveSession* live) {
+            SessionEvents due;
+            live->session.advance(ms, due);
+        });
+    }
+    json::Value finish() const { return value("POST /api/session/finish"); }
+    json::Value stop(const std::string& how = "") const {
+        return value("POST /api/session/stop" + how)["competitive_result"];
+    }
+    CompetitiveRating rating() { return state->store.rating_or_default(ada, "piano").value(); }
+    std::size_t matches() { return state->store.list_matches(ada, "piano", 99)->size(); }
+
+    const std::string ada = new_account();
+};
+
+TEST_F(Duels, ARankedWinCountsEverywhereAtOnce) {
+    const json::Value started = start_ranked();
+    EXPECT_EQ(started["ranked"], json::Value(true));
+    EXPECT_EQ(started["bot"]["display_name"], json::Value("[BOT] Half-Asleep Bramble"));
+    EXPECT_EQ(started["match_rules"]["draw_margin"], json::Value(8));
+    EXPECT_THAT(*started["score"]["title"].text(), StartsWith("Sight-Reading Duel: "));
+    const f64 before = rating().mu;
+    EXPECT_EQ(before, 850); // what the course tells about a newcomer
+    EXPECT_EQ(state->telemetry_frame().bot_live_score, 0u);
+
+    play_well();
+    const TelemetryFrame frame = state->telemetry_frame();
+    const json::Value result = finish();
+    const json::Value& verdict = result["match_verdict"];
+    const json::Value& match = result["competitive_result"];
+    EXPECT_EQ(verdict["outcome"], json::Value("win"));
+    EXPECT_EQ(verdict["player"]["total"], json::Value(*frame.player_live_score));
+    EXPECT_EQ(verdict["rival"]["total"], json::Value(*frame.bot_live_score));
+    EXPECT_EQ(match["player_score"], verdict["player"]["total"]);
+    EXPECT_THAT(json::compact(result["newly_unlocked_achievements"]), HasSubstr("Sight-Read Victor"));
+    EXPECT_GT(rating().mu, before);
+    EXPECT_EQ(match["rating_after"], json::Value(rating().mu));
+    EXPECT_EQ(rating().wins, 1);
+    const json::Value profile = value("GET /api/competitive/" + ada + "/piano");
+    EXPECT_EQ(profile["matches"][0], match);
+    EXPECT_THAT(state->store.list_attempts(ada, {}, 1)->front().breakdown_json,
+                AllOf(HasSubstr(R"("rival_outcome":"win")"), HasSubstr(R"("ghost":null)")));
+}
+
+TEST_F(Duels, WhoLeavesHasLostOnce) {
+    const std::function<void()> ways_to_leave[] = {
+        [&] { EXPECT_EQ(stop()["outcome"], json::Value("loss")); },
+        [&] { start(""); },
+        [&] {
+            const auto take = state->takes.add({.meta = {}, .account_id = ada});
+            ask("POST /api/freeplay/takes/" + take->id + "/replay");
+        },
+    };
+    for (std::size_t lost = 0; const auto& leave : ways_to_leave) {
+        start_ranked();
+        play();
+        wait(30'000);
+        state->session.with([](LiveSession* live) { ASSERT_FALSE(live->session.finished()); });
+        leave();
+        EXPECT_EQ(matches(), ++lost);
+        EXPECT_EQ(rating().losses, static_cast<i32>(lost));
+        EXPECT_EQ(stop(), json::Value());
+        EXPECT_EQ(matches(), lost);
+    }
+}
+
+TEST_F(Duels, NobodyLosesWhatHasNotBegunOrWasCutOff) {
+    start_ranked();
+    EXPECT_EQ(stop(), json::Value());
+    start_ranked();
+    play();
+    wait(100); // of the count-in
+    EXPECT_EQ(stop(), json::Value());
+    start_ranked();
+    play();
+    wait(30'000);
+    EXPECT_EQ(stop("?reason=disconnected"), json::Value());
+    start_ranked();
+    const json::Value result = finish();
+    EXPECT_EQ(result["match_verdict"]["outcome"], json::Value("no_contest"));
+    EXPECT_EQ(result["competitive_result"]["outcome"], json::Value("no_contest"));
+    EXPECT_EQ(matches(), 0u);
+}
+
+TEST_F(Duels, AMatchPlayedToItsEndIsNotForfeited) {
+    start_ranked();
+    play_well();
+    start(""); // the interface was in a hurry
+    EXPECT_EQ(rating().wins, 1);
+}
+
+TEST_F(Duels, ADeletedPlayerStopsNobodyElse) {
+    start_ranked();
+    play();
+    wait(30'000);
+    EXPECT_TRUE(state->store.delete_account(ada));
+    const std::string bob = new_account("Bob");
+    EXPECT_THAT(ask("POST /api/session/start",
+                    R"({"account_id":")" + bob +
+                        R"(","source_type":"freeplay","source_id":"","instrument":"piano"})"),
+                StartsWith("200"));
+}
+
+TEST_F(Duels, ThePlayersBestRunComesBackAsAGhost) {
+    EXPECT_EQ(ask("GET /api/ghosts/" + ada + "/piano"), "200 []");
+    const json::Value first = start("");
+    play_well();
+    const json::Value practice = finish();
+    EXPECT_EQ(practice["competitive_result"]["rating_after"],
+              practice["competitive_result"]["rating_before"]);
+    EXPECT_EQ(matches(), 0u);
+    start(R"(,"practice_difficulty":"easy")");
+    play();
+    wait(600'000);
+    finish(); // a run without a note is no ghost
+
+    const json::Value ghosts = value("GET /api/ghosts/" + ada + "/piano");
+    ASSERT_EQ(ghosts.array().size(), 1u);
+    const json::Value race = start(R"(,"ghost":true,"passage_seed":8)");
+    EXPECT_EQ(race["ghost"]["total"], ghosts[0]["total"]);
+    EXPECT_EQ(race["score"], first["score"]);
+    EXPECT_EQ(start(R"(,"ghost":true,"ranked":true)").find("ghost"), nullptr);
+}
+
+TEST_F(Duels, AWeeklyRunIsRacedAgainstTheGhostOfTheTable) {
+    const std::string address = "GET /api/weekly/" + ada + "/piano";
+    const json::Value before = value(address);
+    EXPECT_EQ(before["last_week"], json::Value());
+    const json::Value started =
+        start(R"(,"match_setup":{"mode":"sight_reading","stakes":"ranked","weekly":true})");
+    EXPECT_EQ(started["ranked"], json::Value(false));
+    EXPECT_EQ(started["score"]["title"], before["piece_title"]);
+    play_well();
+    const json::Value verdict = finish()["match_verdict"];
+    const json::Value after = value(address);
+    EXPECT_EQ(after["your_best"], verdict["player"]["total"]);
+    EXPECT_EQ(after["runs"], json::Value(1));
+    EXPECT_EQ(after["place"], json::Value(1));
+    for (const json::Value& racer : after["racers"].array())
+        if (racer["id"] == started["bot"]["id"]) EXPECT_EQ(racer["points"], verdict["rival"]["total"]);
+    EXPECT_EQ(matches(), 0u);
+}
+
+TEST_F(Duels, RefusesWhomItDoesNotKnow) {
+    const auto refuse = [&](const std::string& more) {
+        return ask("POST /api/session/start", R"({"account_id":")" + ada +
+                                                  R"(","source_type":"competitive","instrument":"piano",)" +
+                                                  more + "}");
+    };
+    EXPECT_EQ(refuse(R"("source_id":"speed_run")"), R"(400 {"error":"unknown duel mode 'speed_run'"})");
+    EXPECT_EQ(refuse(R"("source_id":"sight_duel","bot_id":"bramble_x")"),
+              R"(404 {"error":"opponent not found"})");
+}
+
+} // namespace
+} // namespace zorv
