@@ -1,10 +1,12 @@
 // Matches on a piece that nobody has seen: for practice or for the rating, in the weekly race, or against
 // one's own best run.
 
+#include "base/dice.hpp"
 #include "base/text.hpp"
 #include "desktop/api/competition.hpp"
 #include "desktop/api/session_openers.hpp"
 #include "desktop/app/course_standing.hpp"
+#include "engine/piece_difficulty.hpp"
 
 namespace zorv {
 
@@ -50,6 +52,7 @@ std::unique_ptr<LiveSession> open_match(const Wish& wish, DuelSetup setup, Duel 
     auto live = open(wish, std::move(setup.piece.score), wish.request.instrument, config);
     live->source_id = json::name(setup.kind);
     live->backing = std::move(setup.piece.backing);
+    try_to_accompany(*live, wish, MatchPiece{*live->backing});
     duel.kind = setup.kind;
     duel.opponent = std::move(setup.opponent);
     duel.run = std::move(setup.run);
@@ -76,6 +79,17 @@ Result<std::unique_ptr<LiveSession>, ApiError> open_ghost_race(AppState& state, 
 }
 
 } // namespace
+
+std::optional<Duel> rival_of(const Wish& wish, const LessonDef& lesson, const SongScore& score, u32 losses) {
+    const auto names_somebody = [](const auto& id) { return id && !is_blank(*id); };
+    if (!names_somebody(lesson.rival_bot_id) && !names_somebody(wish.request.bot_id)) return {};
+    const PieceDifficulty difficulty = piece_difficulty(score);
+    Duel duel{.opponent = piece_rival((difficulty.pitch + difficulty.rhythm) / 2, losses),
+              .seed = seed_of(wish)};
+    // In a concert with a design he has a part of his own.
+    if (!lesson.design) duel.run = simulate_run(score, duel.opponent, mix_seeds({duel.seed, 7}));
+    return duel;
+}
 
 Opened open_duel(AppState& state, const Wish& wish) {
     const auto& [account, settings, request] = wish;

@@ -56,10 +56,9 @@ void try_to_accompany(LiveSession& live, const Wish& wish, const BackingSource& 
 namespace {
 
 /// A designed lesson brings its rules. They are gentler with who has lost its concert.
-Result<void, ApiError> follow_design(AppState& state, LiveSession& live, const Wish& wish,
-                                     const LessonDef& lesson) {
+Result<void, ApiError> follow_design(LiveSession& live, const Wish& wish, const LessonDef& lesson,
+                                     u32 losses) {
     const LessonDesign& design = *lesson.design;
-    const u32 losses = TRY(rival_losses_in_a_row(state.store, wish.account.id, lesson.id));
     const auto accompanied = accompany(live, wish, DesignedSet{design, lesson.id, *live.variant});
     if (!accompanied) return fail(ApiError{500, accompanied.error()});
     ActivityPlan plan = plan_activity(design, *live.session.score(), live.conductor->performance(), losses);
@@ -89,6 +88,7 @@ Opened open_lesson(AppState& state, const Wish& wish) {
     auto score = load_lesson_score(state.paths.data_root, lesson, variant);
     if (!score) return fail(ApiError{500, score.error().message()});
 
+    const u32 losses = TRY(rival_losses_in_a_row(state.store, wish.account.id, lesson.id));
     SessionConfig config = wish.request.config;
     config.pass_threshold_pct = lesson.pass_threshold_pct;
     if (lesson.design) config = first_config(*lesson.design, config);
@@ -97,10 +97,11 @@ Opened open_lesson(AppState& state, const Wish& wish) {
         live->tone_program = std::min<u8>(*lesson.recommended_program, 127);
     if (lesson.design) {
         live->variant = variant;
-        TRY(follow_design(state, *live, wish, lesson));
+        TRY(follow_design(*live, wish, lesson, losses));
     } else if (lacks_accompaniment(*live->session.score())) {
         try_to_accompany(*live, wish, described(lesson));
     }
+    live->duel = rival_of(wish, lesson, *live->session.score(), losses);
     return live;
 }
 

@@ -59,6 +59,10 @@ OpenSession open_endless_practice;
 /// Of a piece to be composed. A drawn seed fits into the numbers of any interface.
 u64 seed_of(const Wish& wish);
 
+/// Who plays a concert against the learner. None when neither lesson nor interface names anybody; whom they
+/// name does not matter: the piece tells how strong he is, and so do the last losses in a row.
+std::optional<Duel> rival_of(const Wish& wish, const LessonDef& lesson, const SongScore& score, u32 losses);
+
 /// What all openers begin with: a session over the score, in the learner's voice. `start_session` adds
 /// account and source type.
 std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentKind instrument,

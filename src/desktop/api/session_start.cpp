@@ -68,7 +68,7 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
     if (const auto& duel = live->duel) {
         answer.bot = bot_dto(duel->opponent);
         answer.ghost = duel->ghost;
-        if (duel->run) answer.match_rules = rules_of(duel->kind);
+        if (live->source_type == "competitive") answer.match_rules = rules_of(duel->kind);
     }
     TRY(settle_match(state, replace_session(state, std::move(live)).get()));
     return answer;
