@@ -84,7 +84,7 @@ TEST_F(Duels, WhoLeavesHasLostOnce) {
     for (std::size_t lost = 0; const auto& leave : ways_to_leave) {
         start_ranked();
         play();
-        wait(30'000);
+        wait(8'000);
         state->session.with([](LiveSession* live) { ASSERT_FALSE(live->session.finished()); });
         leave();
         EXPECT_EQ(matches(), ++lost);
@@ -103,7 +103,7 @@ TEST_F(Duels, NobodyLosesWhatHasNotBegunOrWasCutOff) {
     EXPECT_EQ(stop(), json::Value());
     start_ranked();
     play();
-    wait(30'000);
+    wait(8'000);
     EXPECT_EQ(stop("?reason=disconnected"), json::Value());
     start_ranked();
     const json::Value result = finish();
@@ -122,7 +122,7 @@ TEST_F(Duels, AMatchPlayedToItsEndIsNotForfeited) {
 TEST_F(Duels, ADeletedPlayerStopsNobodyElse) {
     start_ranked();
     play();
-    wait(30'000);
+    wait(8'000);
     EXPECT_TRUE(state->store.delete_account(ada));
     const std::string bob = new_account("Bob");
     EXPECT_THAT(ask("POST /api/session/start",

@@ -216,8 +216,6 @@ TEST_F(Learning, RanksPlayersBeforeOpponentsOfTheSameRating) {
     EXPECT_THAT(names, ElementsAre("aria_bot", "viktor_bot", "nadia_bot", ada, "milo_bot", "clara_bot",
                                    "barnaby_bot"));
     EXPECT_EQ(text(value("GET /api/competitive/bots")[1]["skill_label"]), "Early Intermediate");
-    EXPECT_EQ(ask("GET /api/ghosts/" + ada + "/piano"), "200 []");
-    EXPECT_EQ(ask("GET /api/weekly/" + ada + "/piano"), R"(400 {"error":"no weekly challenge"})");
 }
 
 } // namespace

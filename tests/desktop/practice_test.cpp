@@ -146,7 +146,7 @@ TEST_F(Practice, FreePlayIsNoResult) {
 TEST_F(Practice, RefusesWhatCannotBePlayed) {
     const std::pair<std::string, const char*> refused[] = {
         {start("Lesson", "u1_l1"), R"(400 {"error":"unknown session source_type 'Lesson'"})"},
-        {start("competitive", ""), R"(400 {"error":"not available yet"})"},
+        {start("competitive", ""), R"(400 {"error":"unknown duel mode ''"})"},
         {start("lesson", "none"), R"(404 {"error":"lesson 'none' not found"})"},
         {start("lesson", "u1_l2"),
          R"(403 {"error":"lesson 'u1_l2' is locked; complete prerequisites first"})"},

@@ -68,6 +68,7 @@ constexpr Wish wishes[] = {
     {"GET /api/lessons/$lesson/score", ""},
     {"POST /api/session/start", R"({"account_id":"$account","source_type":"lesson","source_id":"$lesson","instrument":"$instrument"})"},
     {"POST /api/session/start", R"({"account_id":"$account","source_type":"library","source_id":"$song","instrument":"$instrument"})"},
+    {"POST /api/session/start", R"({"account_id":"$account","source_type":"competitive","source_id":"sight_reading","instrument":"$instrument","ranked":true})"},
     {"POST /api/session/start", R"({"account_id":"$account","source_type":"freeplay","source_id":"$text","instrument":"$instrument"})"},
     {"POST /api/session/control", R"({"action":"play"})"},
     {"POST /api/session/control", R"({"action":"restart","value":$flag})"},
