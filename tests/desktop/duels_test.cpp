@@ -1,6 +1,9 @@
 // Matches as a learner plays them, from the wish to the leaderboard.
 
 #include "desktop/api.hpp"
+#include "desktop/api/telemetry.hpp"
+#include "desktop/app/session_slot.hpp"
+#include "desktop/app/takes.hpp"
 #include "engine/simulated_player.hpp"
 
 namespace zorv {

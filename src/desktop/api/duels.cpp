@@ -5,6 +5,7 @@
 #include "base/text.hpp"
 #include "desktop/api/competition.hpp"
 #include "desktop/api/session_openers.hpp"
+#include "desktop/app/attempt_history.hpp"
 #include "desktop/app/course_standing.hpp"
 #include "engine/piece_difficulty.hpp"
 

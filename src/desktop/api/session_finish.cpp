@@ -4,6 +4,8 @@
 #include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/attempt_history.hpp"
+#include "desktop/app/courses.hpp"
 #include "desktop/app/practice_record.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "desktop/app/wave_result.hpp"

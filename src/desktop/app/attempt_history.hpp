@@ -1,10 +1,10 @@
 #pragma once
 // What the stored takes of an account tell.
 
-#include "compose/duel_setup.hpp"
 #include "compose/learner.hpp"
 #include "curriculum/lesson_rules.hpp"
 #include "db/repository.hpp"
+#include "desktop/app/live_duel.hpp"
 
 namespace zorv {
 
@@ -43,17 +43,6 @@ struct PracticeMemory {
 };
 DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view account_id,
                                          InstrumentKind instrument);
-
-/// One's own earlier run, with the points at every step.
-struct GhostRunDto {
-    std::string source_type, source_id;
-    u32 total{};
-    f64 step_ms{};
-    std::vector<u32> scores;
-    std::string recorded_at;
-};
-JSON_RECORD(GhostRunDto, KEY(source_type), KEY(source_id), KEY(total), KEY(step_ms), KEY(scores),
-            KEY(recorded_at))
 
 struct Ghost {
     GhostRunDto run;

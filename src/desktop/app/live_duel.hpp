@@ -3,9 +3,19 @@
 
 #include "compose/duel_setup.hpp"
 #include "db/records.hpp"
-#include "desktop/app/attempt_history.hpp"
 
 namespace zorv {
+
+/// One's own earlier run, with the points at every step.
+struct GhostRunDto {
+    std::string source_type, source_id;
+    u32 total{};
+    f64 step_ms{};
+    std::vector<u32> scores;
+    std::string recorded_at;
+};
+JSON_RECORD(GhostRunDto, KEY(source_type), KEY(source_id), KEY(total), KEY(step_ms), KEY(scores),
+            KEY(recorded_at))
 
 struct Duel {
     DuelKind kind{};

@@ -1,6 +1,8 @@
 #include "desktop/app/match_record.hpp"
 
 #include "base/random.hpp"
+#include "db/repository.hpp"
+#include "desktop/app/session_slot.hpp"
 #include "engine/rating.hpp"
 
 #include <algorithm>
