@@ -53,7 +53,7 @@ TEST_F(Duels, ARankedWinCountsEverywhereAtOnce) {
     EXPECT_EQ(started["match_rules"]["draw_margin"], json::Value(8));
     EXPECT_THAT(*started["score"]["title"].text(), StartsWith("Sight-Reading Duel: "));
     const f64 before = rating().mu;
-    EXPECT_EQ(before, 850); // what the course tells about a newcomer
+    EXPECT_EQ(before, 900); // what the course tells about a newcomer
     EXPECT_EQ(state->telemetry_frame().bot_live_score, 0u);
 
     play_well();
@@ -149,7 +149,7 @@ TEST_F(Duels, ThePlayersBestRunComesBackAsAGhost) {
 
     const json::Value ghosts = value("GET /api/ghosts/" + ada + "/piano");
     ASSERT_EQ(ghosts.array().size(), 1u);
-    const json::Value race = start(R"(,"ghost":true,"passage_seed":8)");
+    const json::Value race = start(R"(,"ghost":true)");
     EXPECT_EQ(race["ghost"]["total"], ghosts[0]["total"]);
     EXPECT_EQ(race["score"], first["score"]);
     EXPECT_EQ(start(R"(,"ghost":true,"ranked":true)").find("ghost"), nullptr);
