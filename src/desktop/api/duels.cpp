@@ -20,8 +20,10 @@ Result<MatchSetupRequest, ApiError> match_setup(const StartSessionRequest& reque
     if (!kind) return fail(bad_request(fmt::format("unknown duel mode '{}'", request.source_id)));
     MatchSetupRequest match{.mode = *kind,
                             .stakes = request.ranked == true ? Stakes::Ranked : Stakes::Practice};
-    const std::string_view bot = trim(request.bot_id ? *request.bot_id : "");
-    const std::string_view difficulty = trim(request.practice_difficulty ? *request.practice_difficulty : "");
+    const auto text = [](const std::optional<std::string>& wish) {
+        return wish ? trim(*wish) : std::string_view();
+    };
+    const std::string_view bot = text(request.bot_id), difficulty = text(request.practice_difficulty);
     if (!bot.empty() && bot != "auto")
         match.opponent = opponent::Profile{std::string(bot)};
     else if (match.stakes == Stakes::Ranked)
