@@ -11,6 +11,7 @@
 #include "compose/band_choice.hpp"
 #include "curriculum/bass_parts.hpp"
 #include "curriculum/embedded.hpp"
+#include "perform/moods.hpp"
 #include "piece.hpp"
 
 #include <algorithm>
@@ -27,9 +28,14 @@ using Ids = std::set<std::string, std::less<>>;
 /// Given whole: they play as they are.
 const Ids given = {"anthem", "funk", "jazz", "ceilidh", "oddrock", "click", "kickswap", "bare"};
 
-std::vector<BandUse> practice_bands() {
+/// What the program chooses by itself, for practice pieces and for music that names no band.
+std::vector<BandUse> chosen_bands() {
     std::vector<BandUse> uses = band_uses(InstrumentKind::Piano);
     std::ranges::move(band_uses(InstrumentKind::Bass), std::back_inserter(uses));
+    constexpr Metre metres[] = {{4, 4}, {3, 4}, {6, 8}}; // by MetreClass
+    for (const Mood& mood : Moods::built_in().value().all())
+        for (std::size_t i = 0; i < std::size(metres); ++i)
+            for (const std::string_view id : mood.styles[i]) uses.push_back({id, metres[i]});
     return uses;
 }
 
@@ -73,7 +79,7 @@ private:
         for (const Piece& piece : pieces_) check_known(piece.backing.style_id, piece.title);
         for (const auto& [without, with] : bands_with_drums())
             for (const std::string_view id : {without, with}) check_known(id, "the table of bass parts");
-        for (const BandUse& use : practice_) check_known(use.style_id, "the table of practice pieces");
+        for (const BandUse& use : chosen_) check_known(use.style_id, "the choice of bands");
     }
 
     /// The catalogue has a shape, so that every family and every fullness has its choice.
@@ -260,7 +266,7 @@ private:
                 }
         for (const Piece& piece : pieces_)
             if (piece.backing.style_id == style.id) add({piece.backing.numerator, piece.backing.denominator});
-        for (const BandUse& use : practice_)
+        for (const BandUse& use : chosen_)
             if (use.style_id == style.id) add(use.metre);
         if (metres.empty()) add({4, 4});
         return metres;
@@ -280,7 +286,7 @@ private:
     const std::vector<TakeRules> takes_ = parse_takes(texts_.takes).value();
     const std::vector<Style> recipes_ = all_recipes(texts_);
     const std::vector<Piece> pieces_ = carried_pieces();
-    const std::vector<BandUse> practice_ = practice_bands();
+    const std::vector<BandUse> chosen_ = chosen_bands();
     Ids ids_; // of the catalogue
     std::vector<std::string> faults_;
 
