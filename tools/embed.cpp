@@ -63,9 +63,10 @@ static const File table[] = {{
 const std::span<const File> files = table;
 const std::string_view course_stamp = "{}";
 const std::string_view library_stamp = "{}";
+const std::string_view older_stamp = "{}";
 }} // namespace zorv::embedded
 )",
                                            assembly, symbols, table, stamp(project, "content/lessons"),
-                                           stamp(project, "content/songs"));
+                                           stamp(project, "content/songs"), stamp(project, "content/older"));
     return write_file(argv[2], source) ? 0 : 1;
 }

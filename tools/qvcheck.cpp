@@ -13,6 +13,8 @@
 
 #include <algorithm>
 
+#include "qvcheck_older.hpp"
+
 using namespace zorv;
 
 namespace {
@@ -46,6 +48,10 @@ public:
     void file(const std::string& file) {
         const auto text = read_file(file);
         if (!text) return complain(fmt::format("{}: {}", file, text.error().message()));
+        if (is_older(*text)) {
+            good_ &= older_.file(file, *text, midi_folder_);
+            return;
+        }
         const bool songs = ("\n" + *text).find("\nsongs ") != std::string::npos;
         UnitSrc unit;
         if (songs) {
@@ -213,6 +219,7 @@ private:
         }
     }
 
+    OlderCheck older_;
     std::optional<Path> midi_folder_;
     std::vector<std::string> bands_;
     std::map<std::string, std::string> ids_, texts_;

@@ -3,6 +3,7 @@
 #include "curriculum/embedded.hpp"
 #include "curriculum/lesson_text.hpp"
 #include "curriculum/library.hpp"
+#include "curriculum/older_content.hpp"
 
 #include <benchmark/benchmark.h>
 
@@ -42,6 +43,29 @@ void start_with_fresh_content(benchmark::State& state) {
     }
 }
 BENCHMARK(start_with_fresh_content)->Unit(benchmark::kMillisecond);
+
+/// Every piece of the older courses and songs, from its text to a file that is safe on the disk.
+void write_older_content(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        std::filesystem::remove_all(data / "curriculum");
+        std::filesystem::remove_all(data / "library");
+        state.ResumeTiming();
+        if (!ensure_older_files(data)) state.SkipWithError("cannot write");
+    }
+}
+BENCHMARK(write_older_content)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+/// What the older courses add to a later start.
+void load_older_courses(benchmark::State& state) {
+    if (!ensure_older_files(data)) state.SkipWithError("cannot write");
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(ensure_older_files(data));
+        for (const InstrumentKind instrument : {InstrumentKind::Piano, InstrumentKind::Guitar})
+            benchmark::DoNotOptimize(load_older_course(data, instrument));
+    }
+}
+BENCHMARK(load_older_courses)->Unit(benchmark::kMillisecond);
 
 /// A manifest of 34 units, as large as a whole course of all instruments will be.
 void load_full_course(benchmark::State& state) {

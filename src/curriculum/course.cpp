@@ -5,6 +5,7 @@
 #include "curriculum/build_stamp.hpp"
 #include "curriculum/embedded.hpp"
 #include "curriculum/lesson_compiler.hpp"
+#include "curriculum/older_content.hpp"
 
 #include <algorithm>
 
@@ -88,8 +89,7 @@ Result<SongScore, CurriculumError> load_lesson_score(const Path& data_dir, const
         return read_or_renew(data_dir, ensure_course_files, [&] {
             return load_score_file(data_dir, lesson.design->variants[variant].score_rel_path);
         });
-    return fail(
-        CurriculumError{CurriculumError::Kind::NotFound, fmt::format("lesson '{}' has no score", lesson.id)});
+    return load_older_score(data_dir, lesson);
 }
 
 } // namespace zorv

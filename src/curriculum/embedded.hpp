@@ -16,7 +16,7 @@ struct File {
 extern const std::span<const File> files; // by path
 
 /// Fingerprints of what courses and library are compiled from, and of all code that shapes the result.
-extern const std::string_view course_stamp, library_stamp;
+extern const std::string_view course_stamp, library_stamp, older_stamp;
 
 /// The text of a file, or nothing when there is no such file.
 std::string_view text(std::string_view path);

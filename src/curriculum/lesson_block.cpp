@@ -22,6 +22,22 @@ constexpr std::string_view optional_keys[] = {
 };
 constexpr std::string_view song_keys[] = {"level", "genre", "pd", "replaces", "version_of", "coins", "tags"};
 
+constexpr std::string_view older_lesson_keys[] = {
+    "kind", "goal", "sub", "purpose", "tip", "tags", "composer", "key", "metre", "tempo",
+};
+constexpr std::string_view older_song_keys[] = {
+    "genre", "level", "rights", "tags", "composer", "key", "metre", "tempo",
+};
+constexpr std::string_view older_optional_keys[] = {
+    "score", "sheet", "track", "drums", "pedal", "card", "level", "credit", "unlock", "coins",
+};
+
+struct HeaderKeys { std::span<const std::string_view> needed, optional, more; };
+constexpr HeaderKeys header_keys[][2] = { // by edition, of lessons and of songs
+    {{required_keys, optional_keys, {}},           {required_keys, optional_keys, song_keys}},
+    {{older_lesson_keys, older_optional_keys, {}}, {older_song_keys, older_optional_keys, {}}},
+};
+
 struct Default { std::string_view key, value; };
 constexpr Default song_defaults[] = {
     {"activity",  "song"},
@@ -33,6 +49,10 @@ constexpr Default song_defaults[] = {
     {"count",     "1"},
 };
 // clang-format on
+
+const HeaderKeys& keys_of(Edition edition, bool is_song) {
+    return header_keys[static_cast<std::size_t>(edition)][is_song];
+}
 
 bool contains(std::span<const std::string_view> names, std::string_view name) {
     return std::ranges::find(names, name) != names.end();
@@ -118,22 +138,42 @@ Parsed<> read_tuning(std::string_view value, PlayingState& playing) {
     return {};
 }
 
+Parsed<std::vector<Pitch>> read_card_notes(std::string_view text, const PlayingState& playing) {
+    std::vector<Pitch> notes;
+    Octave octave;
+    for (std::string_view token : words(text)) {
+        auto pitch = read_pitch(playing, "card", token, octave);
+        if (!pitch) return refuse("card: {}", pitch.error());
+        notes.push_back(*pitch);
+    }
+    return notes;
+}
+
+/// An older card tells the notes to play beside those to show, and shows either keys or frets.
 Parsed<TheoryCard> read_card(std::string_view value, const PlayingState& playing) {
+    const bool is_older = playing.edition == Edition::Older;
     auto pieces = split_trimmed(value, '|');
-    pieces.resize(std::max<std::size_t>(pieces.size(), 4));
+    pieces.resize(std::max<std::size_t>(pieces.size(), 5));
     TheoryCard card;
     card.title = pieces[0];
     card.body = pieces[1];
     card.diagram_kind = pieces[2];
-    Octave octave;
-    for (std::string_view token : words(pieces[3])) {
-        const auto pitch = read_pitch(playing, "card", token, octave);
-        if (!pitch) return refuse("card: {}", pitch.error());
-        card.highlight_midis.push_back(pitch->midi);
-        card.preview_notes.push_back(pitch->midi);
-        if (pitch->string) card.highlight_frets.emplace_back(*pitch->string, *pitch->fret);
+    for (const Pitch& pitch : TRY(read_card_notes(pieces[3], playing))) {
+        if (pitch.string) card.highlight_frets.emplace_back(*pitch.string, *pitch.fret);
+        if (!pitch.string || !is_older) card.highlight_midis.push_back(pitch.midi);
     }
+    for (const Pitch& pitch : TRY(read_card_notes(pieces[is_older ? 4 : 3], playing)))
+        card.preview_notes.push_back(pitch.midi);
     return card;
+}
+
+Parsed<TrackSrc> read_track(std::string_view value) {
+    const auto parts = words(value);
+    const auto channel = parts.size() > 3 ? read_number<u8>(parts[1]) : std::nullopt;
+    const auto program = parts.size() > 3 ? read_number<u8>(parts[2]) : std::nullopt;
+    if (!channel || *channel > 15 || !program || *program > 127)
+        return refuse("expected: track <voice> <channel> <program> <name>");
+    return TrackSrc{std::string(parts[0]), *channel, *program, std::string(parts[3].data(), value.end())};
 }
 
 Parsed<> read_range(std::string_view value, InstrumentKind instrument, LessonSrc& lesson) {
@@ -172,12 +212,13 @@ Parsed<> read_header_line(std::string_view text, bool is_song, PlayingState& pla
         return {};
     }
 
-    const bool repeats = key == "card" || key == "range";
+    const auto& [needed, optional, more] = keys_of(playing.edition, is_song);
+    if (!contains(needed, key) && !contains(optional, key) && !contains(more, key))
+        return refuse("unknown field '{}'", key);
+    const bool repeats = key == "card" || key == "range" || key == "track";
     if (key == "card") lesson.cards.push_back(TRY(read_card(value, playing)));
     if (key == "range") TRY(read_range(value, playing.instrument, lesson));
-    if (!contains(required_keys, key) && !contains(optional_keys, key) &&
-        !(is_song && contains(song_keys, key)))
-        return refuse("unknown field '{}'", key);
+    if (key == "track") lesson.tracks.push_back(TRY(read_track(value)));
     const bool is_new = lesson.fields.insert_or_assign(std::string(key), value).second;
     if (!is_new && !repeats) return refuse("'{}' is given twice", key);
     return {};
@@ -264,11 +305,26 @@ std::string_view usual_rival_tone(InstrumentKind instrument) {
     return {};
 }
 
+Parsed<> read_time(LessonSrc& lesson) {
+    const auto key = parse_key(lesson.field("key"));
+    if (!key) return refuse("bad key: write e.g. 'Gb major' or 'Eb minor'");
+    lesson.key = *key;
+    const auto metre = parse_metre(lesson.field("metre"));
+    if (!metre) return refuse("bad metre");
+    lesson.metre = *metre;
+    lesson.tempo = TRY(number<f64>(lesson, "tempo"));
+    return {};
+}
+
 Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing) {
-    if (is_song)
+    const bool is_older = playing.edition == Edition::Older;
+    if (is_song && !is_older)
         for (const auto& [key, value] : song_defaults) lesson.fields.try_emplace(std::string(key), value);
-    for (const std::string_view key : required_keys)
+    for (const std::string_view key : keys_of(playing.edition, is_song).needed)
         if (!lesson.fields.contains(key)) return refuse("lesson {} needs '{}'", lesson.id, key);
+    lesson.tuning = playing.tuning;
+    lesson.capo = playing.capo;
+    if (is_older) return read_time(lesson);
 
     const auto activity = json::from_name<Activity>(lesson.field("activity"));
     if (!activity) return refuse("unknown activity");
@@ -285,20 +341,12 @@ Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing)
     lesson.skills_new = skills(lesson.field("new"));
     lesson.skills_review = skills(lesson.field("review"));
 
-    const auto key = parse_key(lesson.field("key"));
-    if (!key) return refuse("bad key: write e.g. 'Gb major' or 'Eb minor'");
-    lesson.key = *key;
-    const auto metre = parse_metre(lesson.field("metre"));
-    if (!metre) return refuse("bad metre");
-    lesson.metre = *metre;
-    lesson.tempo = TRY(number<f64>(lesson, "tempo"));
+    TRY(read_time(lesson));
     lesson.swing = TRY(number<f32>(lesson, "swing", 0.5F));
     // The off-beat would fall behind the next beat: "62" for "0.62".
     if (lesson.swing > 1) return refuse("bad number for 'swing'");
     lesson.pickup = saturate<u8>(TRY(number<f64>(lesson, "pickup")));
     lesson.spread_ms = saturate<u32>(TRY(number<f64>(lesson, "spread", 18)));
-    lesson.tuning = playing.tuning;
-    lesson.capo = playing.capo;
     lesson.tone = TRY(read_tone(lesson.field("tone")));
     lesson.tune_tone = TRY(read_tone(field_or(lesson, "tune_tone", "flute")));
     lesson.rival_tone = TRY(read_tone(field_or(lesson, "rival_tone", usual_rival_tone(playing.instrument))));
@@ -321,7 +369,7 @@ std::string_view speaker_name(std::string_view written) { return written == "wal
 
 Parsed<LessonSrc> LessonParser::read_block(TextLines block, bool is_song) {
     line = block.front().number;
-    playing = {playing.instrument, default_tuning(playing.instrument), 0, {}, {}, {}};
+    playing = {playing.instrument, default_tuning(playing.instrument), 0, {}, {}, {}, playing.edition};
     LessonSrc lesson;
     lesson.line = line;
     TRY(read_title(block.front().text, lesson));

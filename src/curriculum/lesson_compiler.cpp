@@ -23,14 +23,6 @@ ChallengeFormat challenge_format(Activity activity) {
     }
 }
 
-std::string_view hands_of(const SongScore& score) {
-    const auto plays = [&](Hand hand) {
-        return std::ranges::find(score.notes, hand, &NoteEvent::hand) != score.notes.end();
-    };
-    const bool left = plays(Hand::Left), right = plays(Hand::Right);
-    return left == right ? "both" : left ? "left" : "right";
-}
-
 /// Below the data folder. Set 1 has the lesson's name, the others a number behind it.
 void set_paths(InstrumentKind instrument, std::string_view lesson_id, std::size_t set,
                design::Variant& variant) {
@@ -63,6 +55,40 @@ LessonDesign make_design(const LessonSrc& lesson, std::vector<design::Variant> v
 
 } // namespace
 
+std::string_view played_hands(const SongScore& score) {
+    const auto plays = [&](Hand hand) {
+        return std::ranges::find(score.notes, hand, &NoteEvent::hand) != score.notes.end();
+    };
+    const bool left = plays(Hand::Left), right = plays(Hand::Right);
+    return left == right ? "both" : left ? "left" : "right";
+}
+
+Result<UnitDef, CurriculumError> unit_def(const UnitSrc& unit) {
+    const std::size_t u = unit.id.rfind('u');
+    const auto order =
+        u == unit.id.npos ? std::nullopt : read_number<u32>(std::string_view(unit.id).substr(u + 1));
+    if (!order) return fail(source_error(unit.file, 1, "a unit id looks like p8_u01"));
+    const auto phase = split_trimmed(unit.fields.at("phase"), '|');
+    const auto phase_order = phase.size() == 4 ? read_number<u32>(phase[0]) : std::nullopt;
+    if (!phase_order)
+        return fail(source_error(unit.file, 1, "expected: phase <n> | <title> | <place> | <story>"));
+
+    UnitDef def;
+    def.id = unit.id;
+    def.order = *order;
+    def.title = unit.fields.at("title");
+    def.description = unit.fields.at("about");
+    def.skill_tier = unit.fields.at("tier");
+    def.color_hex = unit.fields.at("color");
+    def.phase_id = fmt::format("{}_phase_{}", split(unit.id, '_').front(), *phase_order);
+    def.phase_order = *phase_order;
+    def.phase_title = phase[1];
+    def.phase_theme = phase[2];
+    def.phase_story = phase[3];
+    def.instrument = unit.instrument;
+    return def;
+}
+
 Result<CompiledLesson, CurriculumError> compile_lesson(const UnitSrc& unit, const LessonSrc& lesson,
                                                        u32 order, std::optional<std::string> previous) {
     CompiledLesson compiled;
@@ -93,7 +119,7 @@ Result<CompiledLesson, CurriculumError> compile_lesson(const UnitSrc& unit, cons
     def.tip_body = trim(tip->after);
     if (previous) def.prerequisites.push_back(std::move(*previous));
     def.pass_threshold_pct = 70;
-    def.default_hand = hands_of(compiled.scores.front());
+    def.default_hand = played_hands(compiled.scores.front());
     def.recommended_tempo_bpm = lesson.tempo;
     def.midi_rel_path = variants.front().midi_rel_path;
     def.xp_reward = concert ? 60 : 30;
@@ -108,37 +134,15 @@ Result<CompiledLesson, CurriculumError> compile_lesson(const UnitSrc& unit, cons
 
 Result<CompiledUnit, CurriculumError> compile_unit(std::string_view file, std::string_view text) {
     const UnitSrc source = TRY(parse_unit(file, text));
-    CompiledUnit unit;
-    UnitDef& def = unit.def;
+    CompiledUnit unit{TRY(unit_def(source)), {}};
     std::optional<std::string> previous;
     for (const LessonSrc& lesson : source.lessons) {
         auto compiled =
-            TRY(compile_lesson(source, lesson, static_cast<u32>(def.lessons.size() + 1), previous));
+            TRY(compile_lesson(source, lesson, static_cast<u32>(unit.def.lessons.size() + 1), previous));
         previous = lesson.id;
-        def.lessons.push_back(std::move(compiled.def));
+        unit.def.lessons.push_back(std::move(compiled.def));
         unit.scores.push_back(std::move(compiled.scores));
     }
-
-    const std::size_t u = source.id.rfind('u');
-    const auto order =
-        u == source.id.npos ? std::nullopt : read_number<u32>(std::string_view(source.id).substr(u + 1));
-    if (!order) return fail(source_error(file, 1, "a unit id looks like p8_u01"));
-    const auto phase = split_trimmed(source.fields.at("phase"), '|');
-    const auto phase_order = phase.size() == 4 ? read_number<u32>(phase[0]) : std::nullopt;
-    if (!phase_order) return fail(source_error(file, 1, "expected: phase <n> | <title> | <place> | <story>"));
-
-    def.id = source.id;
-    def.order = *order;
-    def.title = source.fields.at("title");
-    def.description = source.fields.at("about");
-    def.skill_tier = source.fields.at("tier");
-    def.color_hex = source.fields.at("color");
-    def.phase_id = fmt::format("{}_phase_{}", split(source.id, '_').front(), *phase_order);
-    def.phase_order = *phase_order;
-    def.phase_title = phase[1];
-    def.phase_theme = phase[2];
-    def.phase_story = phase[3];
-    def.instrument = source.instrument;
     return unit;
 }
 

@@ -14,6 +14,11 @@ struct CompiledLesson {
 Result<CompiledLesson, CurriculumError> compile_lesson(const UnitSrc& unit, const LessonSrc& lesson,
                                                        u32 order, std::optional<std::string> previous);
 
+/// What the header of a unit says; the lessons are the caller's business.
+Result<UnitDef, CurriculumError> unit_def(const UnitSrc& unit);
+/// "left", "right" or "both".
+std::string_view played_hands(const SongScore& score);
+
 struct CompiledUnit {
     UnitDef def;
     std::vector<std::vector<SongScore>> scores; // for each lesson, one for each set

@@ -151,6 +151,8 @@ Parsed<Section> read_head(std::string_view head, std::size_t line, const Playing
         if (!bars || *bars == 0 || *bars > most_bars) return refuse("expected: [A] <bars>");
         section.bars = *bars;
     }
+    if (option != options.end() && playing.edition == Edition::Older)
+        return refuse("'{}': a section of the older courses has no options", *option);
     section.name = parts->before;
     section.line = line;
     const auto length = [&] { return bar_ticks(section.metre.value_or(lesson.metre)); };
@@ -176,7 +178,7 @@ Parsed<Section*> place_section(Section section, LessonSrc& lesson) {
     return same;
 }
 
-Parsed<> check_section(const Section& section) {
+Parsed<> check_section(const Section& section, Edition edition) {
     for (const auto& [voice, bars] : section.voices)
         if (bars.empty())
             return refuse("section [{}] {} has no bars (a copy in another metre needs new ones)",
@@ -184,7 +186,8 @@ Parsed<> check_section(const Section& section) {
         else if (bars.size() != section.bars)
             return refuse("section [{}] {} has {} bars, the section has {}", section.name, voice, bars.size(),
                           section.bars);
-    if (section.chords.empty()) return refuse("section [{}] needs a 'ch' line", section.name);
+    if (section.chords.empty() && edition == Edition::Current)
+        return refuse("section [{}] needs a 'ch' line", section.name);
     if (section.echo) {
         const auto& [bars, voice] = *section.echo;
         const bool has_call = section.voices.contains("call") || section.voices.contains("rival");
@@ -240,7 +243,7 @@ Parsed<> LessonParser::read_music(TextLines body, LessonSrc& lesson) {
     for (const auto& set : lesson.sets)
         for (const Section& each : set) {
             line = each.line;
-            TRY(check_section(each));
+            TRY(check_section(each, playing.edition));
         }
     line = lesson.line;
     TRY(check_form(lesson));

@@ -4,14 +4,14 @@
 #include "curriculum/lesson_parser.hpp"
 
 #include <algorithm>
-#include <array>
 
 namespace zorv {
 
 namespace {
 
-constexpr std::array<std::string_view, 10> voice_names = {"rh",   "lh",   "rh2",  "lh2",   "gtr",
-                                                          "gtr2", "call", "tune", "rival", "idea"};
+constexpr std::string_view voice_names[] = {"rh",   "lh",   "rh2",  "lh2",   "gtr",
+                                            "gtr2", "call", "tune", "rival", "idea"};
+constexpr std::string_view older_voice_names[] = {"rh", "lh", "rh2", "lh2", "gtr", "gtr2", "acc", "acc2"};
 
 /// "3: C4 D" writes from bar 3 on.
 struct Numbered {
@@ -231,7 +231,12 @@ Parsed<> read_section_line(const PlayingState& playing, std::size_t line_number,
                            std::string_view key, std::string_view value, Section& section) {
     const Numbered numbered = read_bar_number(value);
     const std::string_view name = voice_name(playing.instrument, key);
-    if (std::ranges::find(voice_names, name) != voice_names.end())
+    if (playing.edition == Edition::Older) {
+        if (std::ranges::find(older_voice_names, name) == std::end(older_voice_names))
+            return refuse("unknown voice '{}'", name);
+        return read_voice(playing, line_number, metre, name, numbered, section);
+    }
+    if (std::ranges::find(voice_names, name) != std::end(voice_names))
         return read_voice(playing, line_number, metre, name, numbered, section);
     if (name == "ch") return read_chords(metre, numbered, section);
     if (name == "ped") return read_pedal(value, section);

@@ -69,7 +69,7 @@ Parsed<UnitSrc> read_unit(LessonParser& parser, TextLines lines) {
     for (const TextLines block : lessons) {
         LessonSrc lesson = TRY(parser.read_block(block, false));
         parser.line = lesson.line;
-        if (!lesson.id.starts_with(unit.id + "_l"))
+        if (!lesson.id.starts_with(unit.id + (parser.playing.edition == Edition::Older ? "_" : "_l")))
             return refuse("lesson id {} does not belong to {}", lesson.id, unit.id);
         unit.lessons.push_back(std::move(lesson));
     }
@@ -94,9 +94,10 @@ Parsed<SongsSrc> read_songs(LessonParser& parser, TextLines lines) {
 }
 
 template <class T>
-Result<T, CurriculumError> read_file_text(std::string_view file, std::string_view text,
+Result<T, CurriculumError> read_file_text(std::string_view file, std::string_view text, Edition edition,
                                           Parsed<T> (*read)(LessonParser&, TextLines)) {
     LessonParser parser;
+    parser.playing.edition = edition;
     const auto lines = text_lines(text);
     auto result = read(parser, lines);
     if (!result) return fail(source_error(file, parser.line, result.error()));
@@ -105,14 +106,14 @@ Result<T, CurriculumError> read_file_text(std::string_view file, std::string_vie
 
 } // namespace
 
-Result<UnitSrc, CurriculumError> parse_unit(std::string_view file, std::string_view text) {
-    UnitSrc unit = TRY(read_file_text(file, text, read_unit));
+Result<UnitSrc, CurriculumError> parse_unit(std::string_view file, std::string_view text, Edition edition) {
+    UnitSrc unit = TRY(read_file_text(file, text, edition, read_unit));
     unit.file = file;
     return unit;
 }
 
-Result<SongsSrc, CurriculumError> parse_songs(std::string_view file, std::string_view text) {
-    return read_file_text(file, text, read_songs);
+Result<SongsSrc, CurriculumError> parse_songs(std::string_view file, std::string_view text, Edition edition) {
+    return read_file_text(file, text, edition, read_songs);
 }
 
 std::string_view LessonSrc::field(std::string_view key) const {

@@ -75,6 +75,13 @@ struct Tone {
     u8 program{};
 };
 
+/// Of an older lesson, which says itself what its voices sound like.
+struct TrackSrc {
+    std::string voice;
+    u8 channel{}, program{};
+    std::string name;
+};
+
 /// One lesson, or one song of the library.
 struct LessonSrc {
     std::string id, title;
@@ -97,6 +104,7 @@ struct LessonSrc {
     std::optional<Recall> recall;
     SuccessCriterion success;
     std::vector<TheoryCard> cards;
+    std::vector<TrackSrc> tracks;
     std::vector<design::StoryLine> story;
     std::map<std::string, std::pair<u8, u8>, std::less<>> ranges; // voice: lowest and highest note
     std::vector<u8> free_pcs;
@@ -121,8 +129,10 @@ struct SongsSrc {
 };
 
 /// `file` is only named in messages. The first fault ends the reading: "file:line: message".
-Result<UnitSrc, CurriculumError> parse_unit(std::string_view file, std::string_view text);
-Result<SongsSrc, CurriculumError> parse_songs(std::string_view file, std::string_view text);
+Result<UnitSrc, CurriculumError> parse_unit(std::string_view file, std::string_view text,
+                                            Edition edition = Edition::Current);
+Result<SongsSrc, CurriculumError> parse_songs(std::string_view file, std::string_view text,
+                                              Edition edition = Edition::Current);
 
 /// Whether the learner plays this voice.
 bool is_player_voice(std::string_view voice);

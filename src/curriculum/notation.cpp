@@ -130,10 +130,16 @@ Parsed<std::vector<Pitch>> read_strum(const PlayingState& state, std::string_vie
     return pitches;
 }
 
-Parsed<Item> read_dynamic(std::string_view name) {
+Parsed<Item> read_dynamic(Edition edition, std::string_view name) {
     Item item;
     item.duration = 0;
-    if (name == "<" || name == ">") {
+    if (edition == Edition::Older)
+        if (const auto velocity = read_number<u8>(name); velocity && *velocity > 0 && *velocity < 128) {
+            item.kind = Item::Level;
+            item.velocity = *velocity;
+            return item;
+        }
+    if (edition == Edition::Current && (name == "<" || name == ">")) {
         item.kind = Item::Hairpin;
         return item;
     }
@@ -141,6 +147,7 @@ Parsed<Item> read_dynamic(std::string_view name) {
     if (level == std::end(levels)) return refuse("unknown dynamic '{}'", name);
     item.kind = Item::Level;
     item.velocity = level->velocity;
+    item.marks.push_back(level->name);
     return item;
 }
 
@@ -331,7 +338,7 @@ Parsed<Pitch> read_pitch(const PlayingState& state, std::string_view voice, std:
 Parsed<Item> read_item(const PlayingState& state, std::string_view voice, std::string_view token,
                        Octave& octave) {
     if (token.size() >= 2 && token.starts_with('(') && token.ends_with(')'))
-        return read_dynamic(token.substr(1, token.size() - 2));
+        return read_dynamic(state.edition, token.substr(1, token.size() - 2));
 
     Item item;
     std::string_view rest = token.substr(1);

@@ -91,8 +91,12 @@ struct Item {
     std::optional<design::StrumDirection> strum;
     u64 duration = ticks_per_quarter;    // in the bar: 0 for dynamics and grace notes
     std::vector<Pitch> pitches;          // of Notes: several for a chord or a strum
-    std::vector<std::string_view> marks; // from a fixed list of names, in the order written
+    std::vector<std::string_view> marks; // from fixed lists of names, in the order written; "mf" of a Level
 };
+
+/// The older courses and songs are written in the same notation, with other header lines. There "(88)" is a
+/// velocity, and "(mf)" only stands in the sheet.
+enum class Edition : u8 { Current, Older };
 
 /// What the lines above have told about instrument and hands.
 struct PlayingState {
@@ -107,6 +111,7 @@ struct PlayingState {
     std::optional<u8> position;                                          // the fret under the first finger
     std::map<std::string, std::map<u8, u8>, std::less<>> fingers;        // voice, key: finger
     std::map<std::string, std::vector<ShapeString>, std::less<>> shapes; // chord shapes by name
+    Edition edition{};
 };
 
 /// The finger that `hand` or `pos` puts on a note.

@@ -6,6 +6,7 @@
 #include "base/threads.hpp"
 #include "curriculum/embedded.hpp"
 #include "curriculum/lesson_compiler.hpp"
+#include "curriculum/older_compiler.hpp"
 #include "curriculum/song_compiler.hpp"
 #include "curriculum/trail.hpp"
 
@@ -19,6 +20,14 @@ namespace {
 
 /// What a compiler says to the text: nothing when it takes it.
 std::string complaint(const embedded::File& file, std::string_view text) {
+    if (file.path.starts_with("older/")) {
+        if (file.name().starts_with("songs")) {
+            const auto songs = compile_older_songs(file.name(), text);
+            return songs ? "" : songs.error().message();
+        }
+        const auto unit = compile_older_unit(file.name(), text);
+        return unit ? "" : unit.error().message();
+    }
     if (file.path.starts_with("songs/")) {
         const auto songs = compile_songs(file.name(), text);
         return songs ? "" : songs.error().message();

@@ -1,6 +1,5 @@
 #include "desktop/api.hpp"
 
-#include "desktop/api/curriculum.hpp"
 #include "desktop/app/leftovers.hpp"
 #include "engine/pieces.hpp"
 
@@ -10,18 +9,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
-using testing::UnorderedElementsAre;
-
-TEST(OpenLessons, FollowTheTrailPastOptionalUnits) {
-    const Courses courses = small_courses();
-    const auto open = [&](std::set<std::string> completed) {
-        return open_lessons(courses[InstrumentKind::Piano], completed);
-    };
-    EXPECT_THAT(open({}), ElementsAre("u1_l1"));
-    EXPECT_THAT(open({"u1_l1"}), ElementsAre("u1_l1"));
-    EXPECT_THAT(open({"u1_l2"}), UnorderedElementsAre("u1_l1", "u2_l1", "u3_l1"));
-    EXPECT_THAT(open_lessons(courses[InstrumentKind::Bass], {}), ElementsAre());
-}
 
 struct Learning : ApiTest {
     const std::string ada = new_account();

@@ -2,7 +2,7 @@
 
 #include "base/text.hpp"
 #include "curriculum/course.hpp"
-#include "curriculum/trail.hpp"
+#include "curriculum/unlocks.hpp"
 #include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
@@ -25,7 +25,7 @@ struct LessonProgressDto {
     std::string weak_measures_json = "[]";
     std::optional<std::string> first_completed_at;
     std::string updated_at;
-    bool legacy_credit{}; // for lessons of an older course
+    bool legacy_credit{}; // for what was learned in the older course
 };
 JSON_RECORD(LessonProgressDto, KEY(account_id), KEY(lesson_id), KEY(status), KEY(best_score_pct),
             KEY(best_stars), KEY(crown_level), KEY(attempts_count), KEY(passed_count),
@@ -75,6 +75,13 @@ LessonProgressDto progress_dto(const LessonProgress& row, const LessonTakes& tak
     return progress;
 }
 
+CompletedLessons completed_crowns(const std::vector<LessonProgress>& progress) {
+    CompletedLessons crowns;
+    for (const LessonProgress& lesson : progress)
+        if (lesson.completed) crowns[lesson.lesson_id] = lesson.crown_level;
+    return crowns;
+}
+
 using CourseProgress = std::map<std::string, LessonProgressDto>;
 
 Result<CourseProgress, ApiError> course_progress(AppState& state, const CourseManifest& course,
@@ -97,6 +104,11 @@ Result<CourseProgress, ApiError> course_progress(AppState& state, const CourseMa
             lesson->second = progress_dto(row, played);
             lesson->second.weak_measures_json = TRY(weak_measures(state, played.newest));
         }
+    for (const auto& [id, crown] : course_unlocks(course, completed_crowns(rows)).credited) {
+        LessonProgressDto& lesson = progress[id];
+        lesson.legacy_credit = true;
+        lesson.crown_level = std::max<i32>(lesson.crown_level, crown);
+    }
     const std::string time = answer_text(now());
     for (auto& [id, lesson] : progress) {
         lesson.account_id = account_id;
@@ -147,34 +159,12 @@ std::set<std::string> completed_lessons(const std::vector<LessonProgress>& progr
     return ids;
 }
 
-std::vector<std::string> open_lessons(const CourseManifest& course,
-                                      const std::set<std::string>& completed_lessons) {
-    const auto& units = course.units;
-    std::set<const UnitDef*> open;
-    if (!units.empty()) open.insert(&units.front());
-    const auto older = std::ranges::find_if_not(units, has_design);
-    if (older != units.end()) open.insert(&*older);
-    // Optional units beside the trail open along with the next one on it.
-    for (auto unit = units.begin(); unit != units.end(); ++unit)
-        if (is_completed(*unit, completed_lessons))
-            for (auto next = unit + 1; next != units.end(); ++next) {
-                open.insert(&*next);
-                if (!next->optional) break;
-            }
-
-    std::vector<std::string> lessons;
-    for (const UnitDef* unit : open)
-        if (!unit->lessons.empty()) lessons.push_back(unit->lessons.front().id);
-    return lessons;
-}
-
 Result<void, ApiError> unlock_open_lessons(AppState& state, std::string_view account_id) {
     const auto progress = TRY(state.store.list_lesson_progress(account_id));
-    const auto completed = completed_lessons(progress);
+    const CompletedLessons completed = completed_crowns(progress);
     std::set<std::string> missing;
     for (const InstrumentKind instrument : all_instruments)
-        for (std::string& lesson : open_lessons(state.courses[instrument], completed))
-            missing.insert(std::move(lesson));
+        missing.merge(course_unlocks(state.courses[instrument], completed).lessons);
     for (const LessonProgress& lesson : progress)
         if (lesson.unlocked || lesson.completed) missing.erase(lesson.lesson_id);
     if (!missing.empty()) TRY(state.store.unlock_lessons(account_id, {missing.begin(), missing.end()}));

@@ -8,11 +8,6 @@
 
 namespace zorv {
 
-/// The lessons at which a learner with these lessons behind them may start: the first ones of the units that
-/// the trail has reached.
-std::vector<std::string> open_lessons(const CourseManifest& course,
-                                      const std::set<std::string>& completed_lessons);
-
 /// Stores the open lessons of all courses as unlocked.
 Result<void, ApiError> unlock_open_lessons(AppState& state, std::string_view account_id);
 

@@ -3,6 +3,7 @@
 #include "base/log.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/library.hpp"
+#include "curriculum/older_content.hpp"
 #include "desktop/app/leftovers.hpp"
 
 #include <fmt/format.h>
@@ -66,6 +67,7 @@ Result<void, DbError> seed_library(Repository& store, const SongShelf& shelf) {
 Result<Contents, std::string> open_contents(const DataPaths& paths) {
     auto store = TRY(or_text(Repository::open(paths.db_path())));
     clear_leftovers(paths, *store);
+    TRY(or_text(ensure_older_files(paths.data_root)));
     // The lessons of an older version are better than none.
     if (const auto written = ensure_course_files(paths.data_root); !written)
         log::warn("zorv_desktop::state", "Could not write the v8 lessons below {}: {}",
