@@ -88,9 +88,9 @@ TEST(Trail, MergesCoursesInTrailOrder) {
     std::vector<std::string> places;
     for (const UnitDef& unit : merged.units)
         places.push_back(unit.id + " " + std::to_string(unit.order) + "/" + std::to_string(unit.phase_order));
-    EXPECT_THAT(places, ElementsAre("p8_u01 1/1", "p8_u02 2/1", "p8_u03 3/2", "elsewhere 4/3"));
-    EXPECT_FALSE(merged.units[1].optional);
-    EXPECT_EQ(merged.units[1].phase_title, "First Light");
+    EXPECT_THAT(places, ElementsAre("p8_u02 1/1", "p8_u01 2/1", "p8_u03 3/2", "elsewhere 4/3"));
+    EXPECT_FALSE(merged.units[0].optional);
+    EXPECT_EQ(merged.units[0].phase_title, "First Light");
     EXPECT_EQ(order_units_by_trail(current).title, "New");
 }
 

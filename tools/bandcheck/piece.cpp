@@ -72,7 +72,7 @@ std::vector<Piece> carried_pieces() {
                           design.variants[set].backing, design.tone_program});
     };
     for (const embedded::File& file : embedded::files) {
-        if (!file.path.ends_with(".qv")) continue;
+        if (!file.path.ends_with(".qv") || file.path.starts_with("older/")) continue; // those have no plan
         if (file.path.starts_with("songs/")) {
             auto songs = compile_songs(file.path, file.text);
             for (Song& song : with_bass_parts(std::move(songs).value()))

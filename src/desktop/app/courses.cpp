@@ -1,7 +1,9 @@
 #include "desktop/app/courses.hpp"
 
 #include "base/json/json.hpp"
+#include "base/log.hpp"
 #include "curriculum/course.hpp"
+#include "curriculum/older_content.hpp"
 #include "curriculum/trail.hpp"
 
 namespace zorv {
@@ -13,8 +15,16 @@ Courses::Courses(std::array<CourseManifest, all_instruments.size()> courses) : c
 
 Result<Courses, CurriculumError> Courses::load(const Path& data_dir) {
     std::array<CourseManifest, all_instruments.size()> courses;
-    for (const InstrumentKind instrument : all_instruments)
-        courses[index(instrument)] = order_units_by_trail(TRY(load_course(data_dir, instrument)));
+    for (const InstrumentKind instrument : {InstrumentKind::Piano, InstrumentKind::Guitar}) {
+        CourseManifest older = TRY(load_older_course(data_dir, instrument));
+        const auto current = load_course(data_dir, instrument);
+        if (!current)
+            log::warn("zorv_desktop::state", "No v8 lessons for {}: {}", label(instrument),
+                      current.error().message());
+        courses[index(instrument)] = current ? order_units_by_trail(*current, &older) : std::move(older);
+    }
+    courses[index(InstrumentKind::Bass)] =
+        order_units_by_trail(TRY(load_course(data_dir, InstrumentKind::Bass)));
     return Courses(std::move(courses));
 }
 
