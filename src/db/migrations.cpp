@@ -227,6 +227,14 @@ CREATE INDEX idx_attempts_outcomes ON performance_attempts(
     account_id, recorded_at DESC, mode, source_id, instrument, accuracy, max_combo, notes_hit, notes_total,
     passed, stars, practice_mode, hand_filter, used_sustain_pedal, tempo_factor, avg_offset_ms);
 )sql"},
+    {8, "V008_ghost_totals", R"sql(
+ALTER TABLE performance_attempts ADD COLUMN ghost_total INTEGER
+    AS (IIF(json_type(details, '$.ghost.total') = 'integer', json_extract(details, '$.ghost.total'), NULL));
+DROP INDEX idx_attempts_outcomes;
+CREATE INDEX idx_attempts_outcomes ON performance_attempts(
+    account_id, recorded_at DESC, mode, source_id, instrument, accuracy, max_combo, notes_hit, notes_total,
+    passed, stars, practice_mode, hand_filter, used_sustain_pedal, tempo_factor, avg_offset_ms, ghost_total);
+)sql"},
 };
 
 /// Only a missing row means "not applied": a file that can't be read must not be migrated again.

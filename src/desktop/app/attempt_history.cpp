@@ -8,7 +8,7 @@ namespace zorv {
 
 namespace {
 
-constexpr std::size_t recent = 20, composed_recently = 300, ghosts_last = 300;
+constexpr std::size_t recent = 20, composed_recently = 300;
 
 struct Outcome {
     json::Value practice_mode, passed, variant;
@@ -112,22 +112,17 @@ DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view acc
 
 DbResult<std::optional<Ghost>> best_ghost(Repository& store, std::string_view account_id,
                                           InstrumentKind instrument, DuelKind kind) {
-    constexpr std::string_view mode = "competitive";
-    std::optional<Ghost> best;
-    for (const PerformanceAttempt& attempt :
-         TRY(store.list_attempts(account_id, json::name(kind), ghosts_last))) {
-        if (attempt.mode != mode || attempt.instrument != id(instrument)) continue;
-        auto ghost = read_breakdown<Raced>(attempt).ghost;
-        if (!ghost || (best && ghost->total <= best->run.total)) continue;
-        best = {{.source_type = attempt.mode,
-                 .source_id = attempt.source_id,
-                 .total = ghost->total,
-                 .step_ms = ghost->step_ms,
-                 .scores = std::move(ghost->scores),
-                 .recorded_at = answer_text(attempt.recorded_at)},
-                std::move(ghost->recipe)};
-    }
-    return best;
+    const auto attempt = TRY(store.best_race(account_id, json::name(kind), id(instrument)));
+    if (!attempt) return std::nullopt;
+    auto ghost = read_breakdown<Raced>(*attempt).ghost;
+    if (!ghost) return std::nullopt;
+    return Ghost{{.source_type = attempt->mode,
+                  .source_id = attempt->source_id,
+                  .total = ghost->total,
+                  .step_ms = ghost->step_ms,
+                  .scores = std::move(ghost->scores),
+                  .recorded_at = answer_text(attempt->recorded_at)},
+                 std::move(ghost->recipe)};
 }
 
 json::Value ghost_value(const ScoreTimeline& run, const DuelRecipe& recipe) {
