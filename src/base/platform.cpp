@@ -22,7 +22,10 @@ std::error_code last_error() { return {errno, std::generic_category()}; }
 
 void keep_files_private() { ::umask(0077); }
 
-void return_large_blocks() { ::mallopt(M_MMAP_THRESHOLD, 1 << 20); }
+void return_large_blocks() {
+    ::mallopt(M_MMAP_THRESHOLD, 4 << 20);
+    ::mallopt(M_TRIM_THRESHOLD, 16 << 20); // an answer of a megabyte would fault in page by page each time
+}
 
 void use_large_pages(void* begin, std::size_t size) {
     constexpr std::size_t page = 4096;
