@@ -28,7 +28,7 @@ twice. Prints for each set:
   last    last note, as a degree of the key
   mu      difficulty, 800 for a first lesson
 It plays each set by its own rules, too: a careful beginner has to pass 19 of 20 takes and to win 9 of 10
-concerts, and nobody who sits there or hits any key.
+concerts, and nobody who sits there or hits any key. Older pieces only have to let the beginner pass.
 --midi writes each set as a MIDI file, with its chords held below the tune.
 )";
 

@@ -67,7 +67,7 @@ void load_older_courses(benchmark::State& state) {
 }
 BENCHMARK(load_older_courses)->Unit(benchmark::kMillisecond);
 
-/// A manifest of 34 units, as large as a whole course of all instruments will be.
+/// A manifest of 34 units, as many as content/lessons has for all instruments.
 void load_full_course(benchmark::State& state) {
     if (!ensure_course_files(data)) state.SkipWithError("cannot write");
     CourseManifest course = *load_course(data, InstrumentKind::Piano);

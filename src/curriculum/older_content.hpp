@@ -8,7 +8,7 @@
 
 namespace zorv {
 
-/// All their files, the manifests last. Units and songs that nobody has written yet are left out.
+/// All their files, the manifests last.
 Result<std::vector<ContentFile>, CurriculumError>
 compile_older_content(std::span<const embedded::File> sources);
 

@@ -88,7 +88,7 @@ private:
     }
 
     /// An older concert opens the new units up to the one behind that of its number, and all of them when
-    /// there is none of its number yet.
+    /// the new course ends before that.
     std::size_t reached_with(const UnitDef& older) const {
         const std::string through =
             new_unit(older, std::string_view(older.id).substr(older.id.rfind('u') + 1));
