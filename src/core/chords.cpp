@@ -49,6 +49,13 @@ constexpr Spelling other_spellings[] = {
 };
 // clang-format on
 
+constexpr auto tone_sets = [] {
+    std::array<u16, chord_quality_count> sets{};
+    for (std::size_t i = 0; i < sets.size(); ++i)
+        for (const u8 tone : rows[i].tones) sets[i] |= 1 << tone;
+    return sets;
+}();
+
 const Row& row(ChordQuality quality) { return rows[static_cast<u8>(quality)]; }
 
 } // namespace
@@ -58,10 +65,12 @@ std::span<const u8> chord_tones(ChordQuality quality) {
     return {tones.begin(), std::find(tones.begin() + 1, tones.end(), 0)};
 }
 
-u16 chord_tone_set(ChordQuality quality) {
-    u16 set = 0;
-    for (const u8 tone : chord_tones(quality)) set |= 1 << tone;
-    return set;
+u16 chord_tone_set(ChordQuality quality) { return tone_sets[static_cast<u8>(quality)]; }
+
+std::optional<ChordQuality> find_chord_quality(u16 tone_set) {
+    const auto found = std::ranges::find(tone_sets, tone_set);
+    if (found == tone_sets.end()) return {};
+    return static_cast<ChordQuality>(found - tone_sets.begin());
 }
 
 std::string_view chord_suffix(ChordQuality quality) { return row(quality).suffix; }

@@ -38,6 +38,8 @@ inline constexpr u8 chord_quality_count = 20;
 std::span<const u8> chord_tones(ChordQuality quality);
 /// The same as a set: bit k for k semitones above the root.
 u16 chord_tone_set(ChordQuality quality);
+/// Which quality sounds like this set.
+std::optional<ChordQuality> find_chord_quality(u16 tone_set);
 
 /// The suffix behind the root, as lessons write it: "m7b5".
 std::string_view chord_suffix(ChordQuality quality);

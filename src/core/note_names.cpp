@@ -1,6 +1,7 @@
 #include "core/note_names.hpp"
 
 #include "base/numbers.hpp"
+#include "core/chords.hpp"
 
 #include <fmt/format.h>
 
@@ -19,32 +20,14 @@ constexpr u16 set_of(std::initializer_list<int> semitones) {
     return set;
 }
 
-struct Quality {
+struct Spelling {
     u16 intervals; // above the root
     std::string_view suffix;
 };
-constexpr std::array qualities{
-    Quality{set_of({0, 2, 4, 7, 11}), "maj9"},
-    Quality{set_of({0, 2, 4, 7, 10}), "9"},
-    Quality{set_of({0, 2, 3, 7, 10}), "m9"},
-    Quality{set_of({0, 4, 7, 11}), "maj7"},
-    Quality{set_of({0, 4, 7, 10}), "7"},
-    Quality{set_of({0, 3, 7, 10}), "m7"},
-    Quality{set_of({0, 3, 7, 11}), "m(maj7)"},
-    Quality{set_of({0, 3, 6, 10}), "m7b5"},
-    Quality{set_of({0, 3, 6, 9}), "dim7"},
-    Quality{set_of({0, 4, 7, 9}), "6"},
-    Quality{set_of({0, 3, 7, 9}), "m6"},
-    Quality{set_of({0, 5, 7, 10}), "7sus4"},
-    Quality{set_of({0, 2, 4, 7}), "add9"},
-    Quality{set_of({0, 2, 3, 7}), "m(add9)"},
-    Quality{set_of({0, 2, 4, 10}), "9"}, // without its fifth
-    Quality{set_of({0, 4, 7}), ""},
-    Quality{set_of({0, 3, 7}), "m"},
-    Quality{set_of({0, 3, 6}), "dim"},
-    Quality{set_of({0, 4, 8}), "aug"},
-    Quality{set_of({0, 2, 7}), "sus2"},
-    Quality{set_of({0, 5, 7}), "sus4"},
+/// What is named here otherwise than in lessons, or not a chord there.
+constexpr std::array spellings{
+    Spelling{set_of({0, 3, 7, 11}), "m(maj7)"}, Spelling{set_of({0, 2, 3, 7}), "m(add9)"},
+    Spelling{set_of({0, 2, 4, 10}), "9"}, // without its fifth
 };
 
 } // namespace
@@ -60,9 +43,11 @@ std::string midi_note_name(u8 pitch) { return fmt::format("{}{}", pitch_class_na
 std::optional<std::string_view> chord_quality_suffix(u8 root, u16 pitch_classes) {
     const u32 twice = pitch_classes | pitch_classes << 12;
     const u16 above_root = twice >> root % 12 & 0xFFF;
-    const auto found = std::ranges::find(qualities, above_root, &Quality::intervals);
-    if (found == qualities.end()) return {};
-    return found->suffix;
+    if (std::popcount(above_root) < 3) return {};
+    const auto spelling = std::ranges::find(spellings, above_root, &Spelling::intervals);
+    if (spelling != spellings.end()) return spelling->suffix;
+    if (const auto quality = find_chord_quality(above_root)) return chord_suffix(*quality);
+    return {};
 }
 
 std::optional<std::string> name_chord(std::span<const u8> pitches) {
@@ -70,7 +55,6 @@ std::optional<std::string> name_chord(std::span<const u8> pitches) {
     std::ranges::sort(sounding);
     u16 classes = 0;
     for (const u8 pitch : sounding) classes |= 1 << pitch % 12;
-    if (std::popcount(classes) < 3) return {};
 
     // The bass is the likeliest root, then the others from below.
     const u8 bass = sounding.front();
