@@ -106,16 +106,16 @@ DbResult<std::optional<std::string>> Repository::breakdown(const AttemptOutcome&
     });
 }
 
-DbResult<std::optional<PerformanceAttempt>> Repository::best_race(std::string_view account_id,
-                                                                  std::string_view source_id,
-                                                                  std::string_view instrument) {
+DbResult<std::optional<PerformanceAttempt>>
+Repository::best_race(std::string_view account_id, std::string_view source_id, std::string_view instrument) {
     return database_->read([&](Connection& db) {
         ensure_account(db, account_id);
         return db.find<PerformanceAttempt>(
             select<PerformanceAttempt>(
                 "WHERE rowid = (SELECT rowid FROM (SELECT rowid, recorded_at, ghost_total "
                 "FROM performance_attempts INDEXED BY idx_attempts_outcomes WHERE account_id = ?1 AND "
-                "mode = 'competitive' AND source_id = ?2 AND instrument = ?3 ORDER BY recorded_at DESC LIMIT 300) "
+                "mode = 'competitive' AND source_id = ?2 AND instrument = ?3 ORDER BY recorded_at DESC LIMIT "
+                "300) "
                 "WHERE ghost_total IS NOT NULL ORDER BY ghost_total DESC, recorded_at DESC LIMIT 1)"),
             account_id, source_id, instrument);
     });

@@ -25,7 +25,7 @@ TEST(Biquad, PassesAndStopsWhatItsNameSays) {
         f64 hz, db;
     } cases[] = {
         {Biquad::low_pass(1000, q, 48000), 100, 0},       {Biquad::low_pass(1000, q, 48000), 1000, -3.01},
-        {Biquad::low_pass(1000, q, 48000), 4000, -24.46},  {Biquad::high_pass(1000, q, 48000), 8000, 0},
+        {Biquad::low_pass(1000, q, 48000), 4000, -24.46}, {Biquad::high_pass(1000, q, 48000), 8000, 0},
         {Biquad::high_pass(1000, q, 48000), 1000, -3.01}, {Biquad::high_pass(1000, q, 48000), 100, -40},
         {Biquad::band_pass(1000, 2, 48000), 1000, 0},     {Biquad::band_pass(1000, 2, 48000), 100, -25.9},
         {Biquad::high_shelf(1500, 4, 48000), 100, 0},     {Biquad::high_shelf(1500, 4, 48000), 1500, 2},

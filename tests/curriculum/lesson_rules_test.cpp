@@ -34,7 +34,8 @@ TEST(LessonRules, DecideHowALessonWaits) {
         EXPECT_EQ(first.free_pace, c.free_pace);
         EXPECT_EQ(first.pass_threshold_pct, 65);
         EXPECT_EQ(allowed_config(design.activity, design.wait_policy, wish).mode, c.later);
-        EXPECT_EQ(allowed_config(design.activity, design.wait_policy, wish).count_in_bars, 4) << "chosen during the lesson";
+        EXPECT_EQ(allowed_config(design.activity, design.wait_policy, wish).count_in_bars, 4)
+            << "chosen during the lesson";
     }
 }
 

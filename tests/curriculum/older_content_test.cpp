@@ -165,7 +165,8 @@ TEST_F(OlderFiles, OfANewerVersionAreNotTouched) {
     EXPECT_FALSE(ensure());
     const auto course = load_older_course(data, InstrumentKind::Guitar);
     ASSERT_FALSE(course);
-    EXPECT_EQ(course.error().message(), "Validation error: guitar_course.json schema_version 7 != expected 6");
+    EXPECT_EQ(course.error().message(),
+              "Validation error: guitar_course.json schema_version 7 != expected 6");
 }
 
 TEST(OlderScores, GetTheirAccompanimentAndTheirPedalBack) {

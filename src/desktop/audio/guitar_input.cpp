@@ -129,7 +129,8 @@ public:
             if (setup_.devices) check();
         }
         const std::chrono::nanoseconds until_check = next_check_ - now;
-        return stream_ ? std::min<std::chrono::nanoseconds>(until_check, setup_.check_interval / 3) : until_check;
+        return stream_ ? std::min<std::chrono::nanoseconds>(until_check, setup_.check_interval / 3)
+                       : until_check;
     }
 
     Result<void, InputError> connect(const InputChoice& choice) {

@@ -119,8 +119,8 @@ private:
         ~Inside() { SDL_TLSCleanup(); }
     };
 
-    /// SDL chooses a sound server once. When that one has no device or has ended, another may have come up since:
-    /// the next caller chooses anew, unless somebody is inside or a stream would end.
+    /// SDL chooses a sound server once. When that one has no device or has ended, another may have come up
+    /// since: the next caller chooses anew, unless somebody is inside or a stream would end.
     Inside enter() {
         if (const std::unique_lock alone(mutex_, std::try_to_lock);
             alone && (!is_started_ || server_.is_doubtful) && server_.open_streams == 0) {
