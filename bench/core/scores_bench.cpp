@@ -1,4 +1,5 @@
 #include "base/json/json.hpp"
+#include "base/platform.hpp"
 #include "core/difficulty.hpp"
 #include "core/finish.hpp"
 #include "core/hands.hpp"
@@ -41,6 +42,7 @@ std::string dense_midi() {
 }
 
 void ReadMidi(benchmark::State& state) {
+    platform::return_large_blocks(); // as the program does
     const std::string bytes = dense_midi();
     for (auto _ : state) benchmark::DoNotOptimize(read_midi_bytes(bytes, ""));
     state.SetBytesProcessed(static_cast<i64>(state.iterations() * bytes.size()));

@@ -14,17 +14,22 @@ constexpr f64 together_ms = 25; // notes this close are struck as one
 
 f64 unit(f64 value) { return std::clamp(value, 0.0, 1.0); }
 
-f64 mean(const std::vector<f64>& values) {
-    f64 sum = 0;
-    for (const f64 value : values) sum += value;
-    return values.empty() ? 0 : sum / static_cast<f64>(values.size());
-}
+struct Mean {
+    f64 sum{}, count{};
+
+    void add(f64 value) {
+        sum += value;
+        ++count;
+    }
+    f64 value() const { return count > 0 ? sum / count : 0; }
+};
 
 using Notes = std::vector<const NoteEvent*>;
 
 /// The starts of `notes`, which are in order of time, with those struck together taken as one.
 std::vector<f64> onsets_of(const Notes& notes) {
     std::vector<f64> onsets;
+    onsets.reserve(notes.size());
     for (const NoteEvent* note : notes)
         if (onsets.empty() || note->start_ms - onsets.back() > together_ms) onsets.push_back(note->start_ms);
     return onsets;
@@ -34,24 +39,25 @@ f64 rhythm(const std::vector<f64>& onsets, f64 seconds) {
     const f64 density = 0.55 * std::min(static_cast<f64>(onsets.size()) / seconds / 10, 1.0);
     if (onsets.size() < 2) return unit(density);
 
-    std::vector<f64> intervals;
-    for (std::size_t i = 1; i < onsets.size(); ++i)
-        intervals.push_back(std::max(onsets[i] - onsets[i - 1], 1.0));
-    const f64 average = mean(intervals), count = static_cast<f64>(intervals.size());
-    f64 squares = 0;
-    for (const f64 interval : intervals) squares += (interval - average) * (interval - average);
-    const f64 unevenness = 0.25 * unit(std::sqrt(squares / count) / average / 0.8);
-    const f64 fast = static_cast<f64>(std::ranges::count_if(intervals, [](f64 ms) { return ms < 250; }));
-    return unit(density + unevenness + 0.2 * fast / count);
+    const auto each_interval = [&](auto visit) {
+        for (std::size_t i = 1; i < onsets.size(); ++i) visit(std::max(onsets[i] - onsets[i - 1], 1.0));
+    };
+    Mean interval, square, fast;
+    each_interval([&](f64 ms) { interval.add(ms); });
+    each_interval([&](f64 ms) {
+        square.add((ms - interval.value()) * (ms - interval.value()));
+        fast.add(ms < 250);
+    });
+    const f64 unevenness = 0.25 * unit(std::sqrt(square.value()) / interval.value() / 0.8);
+    return unit(density + unevenness + 0.2 * fast.sum / fast.count);
 }
 
 f64 polyphony(const Notes& notes, const std::vector<f64>& onsets) {
     // A note sounds at an unbroken run of onsets: mark where it starts and where it has ended.
     std::vector<i64> change(onsets.size() + 1);
-    for (const NoteEvent* note : notes) {
+    for (auto first = onsets.begin(); const NoteEvent* note : notes) {
         const f64 start = note->start_ms, end = start + std::max(note->duration_ms, together_ms);
-        const auto first = std::ranges::partition_point(
-            onsets, [&](f64 onset) { return onset < start && start - onset > together_ms; });
+        while (first != onsets.end() && *first < start && start - *first > together_ms) ++first;
         const auto last = std::partition_point(first, onsets.end(), [&](f64 onset) {
             return onset <= start || onset - start <= together_ms || onset + 1 < end;
         });
@@ -76,7 +82,7 @@ bool is_black_key(const NoteEvent* note) {
 }
 
 f64 ergonomics(const std::array<Notes, 2>& hands, const Notes& notes) {
-    std::vector<f64> jumps, spans;
+    Mean jump, span;
     for (const Notes& hand : hands) {
         std::optional<f64> previous;
         for (auto note = hand.begin(); note != hand.end();) {
@@ -91,13 +97,13 @@ f64 ergonomics(const std::array<Notes, 2>& hands, const Notes& notes) {
                 highest = std::max(highest, pitch);
             }
             const f64 centre = sum / static_cast<f64>(note - first);
-            if (note - first > 1) spans.push_back(highest - lowest);
-            if (previous) jumps.push_back(std::abs(centre - *previous));
+            if (note - first > 1) span.add(highest - lowest);
+            if (previous) jump.add(std::abs(centre - *previous));
             previous = centre;
         }
     }
     const f64 black = static_cast<f64>(std::ranges::count_if(notes, is_black_key));
-    return unit(0.5 * unit(mean(jumps) / 12) + 0.3 * unit(mean(spans) / 12) +
+    return unit(0.5 * unit(jump.value() / 12) + 0.3 * unit(span.value() / 12) +
                 0.2 * black / static_cast<f64>(notes.size()));
 }
 
@@ -131,14 +137,16 @@ void set_rating(DifficultyProfile& profile, f64 rating_mu) {
 
 DifficultyProfile score_difficulty_profile(std::span<const NoteEvent> all_notes, f64 duration_ms) {
     Notes notes;
+    notes.reserve(all_notes.size());
     for (const NoteEvent& note : all_notes)
         if (is_played(note)) notes.push_back(&note);
     if (notes.empty() || !(duration_ms > 0)) return {};
 
-    std::ranges::sort(notes, [](const NoteEvent* a, const NoteEvent* b) {
+    const auto is_earlier = [](const NoteEvent* a, const NoteEvent* b) {
         if (a->start_ms != b->start_ms) return total_less(a->start_ms, b->start_ms);
         return a->pitch_midi < b->pitch_midi;
-    });
+    };
+    if (!std::ranges::is_sorted(notes, is_earlier)) std::ranges::sort(notes, is_earlier);
     std::array<Notes, 2> hands; // left, right
     f64 last_end = 0;
     for (const NoteEvent* note : notes) {
