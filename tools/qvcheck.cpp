@@ -2,6 +2,7 @@
 
 #include "band/catalogue.hpp"
 #include "base/files.hpp"
+#include "base/threads.hpp"
 #include "core/finish.hpp"
 #include "core/midi_file.hpp"
 #include "core/note_names.hpp"
@@ -31,6 +32,54 @@ It plays each set by its own rules, too: a careful beginner has to pass 19 of 20
 concerts, and nobody who sits there or hits any key. Older pieces only have to let the beginner pass.
 --midi writes each set as a MIDI file, with its chords held below the tune.
 )";
+
+/// A set to be played.
+struct Trial {
+    std::string place, name;
+    std::shared_ptr<const LessonDesign> design;
+    std::string lesson;
+    u64 set;
+    std::shared_ptr<const SongScore> score;
+    bool is_song;
+};
+
+/// What is wrong with it by the lesson's own rules, in every mode that it allows.
+std::vector<std::string> try_out(const Trial& trial) {
+    const auto& [place, name, design, lesson, set, score, is_song] = trial;
+    const auto performance = compose_backing({.score = *score, .source = DesignedSet{*design, lesson, set}});
+    if (!performance) return {fmt::format("{}: {}: {}", place, name, performance.error())};
+    std::vector<std::string> faults;
+    const ActivityPlan plan = plan_activity(*design, *score, *performance, 0);
+    for (const auto& [mode, how] :
+         {std::pair(PracticeMode::WaitForNotes, "waiting"), std::pair(PracticeMode::Continuous, "in time")}) {
+        const SessionConfig config = first_config(*design, {.mode = mode});
+        if (config.mode != mode) continue;
+        const auto passed = [&](Learner learner, u64 seed) {
+            const auto grade = play_take(plan, trial.score, config, learner, seed);
+            if (!grade) return false;
+            // Songs are passed by their notes alone.
+            return trial.is_song ? grade->state.parts.front().pct >= config.pass_threshold_pct
+                                 : grade->passed;
+        };
+        const auto first = play_take(plan, score, config, Learner::Beginner, 0);
+        if (!first) faults.push_back(fmt::format("{}: {} never ends ({})", place, name, how));
+        if (!first || !first->state.counts) continue;
+        constexpr int takes = 20;
+        int passes = 0;
+        for (u64 seed = 0; seed < takes; ++seed) passes += passed(Learner::Beginner, seed);
+        if (passes < (plan.rival ? 18 : 19))
+            faults.push_back(fmt::format("{}: a careful beginner passes {} ({}) in {} of {} takes: {}", place,
+                                         name, how, passes, takes,
+                                         json::compact(json::to_value(first->state.parts))));
+        if (passed(Learner::Silent, 1) || passed(Learner::Random, 1))
+            faults.push_back(fmt::format("{}: who does not play it passes {} ({})", place, name, how));
+        for (const PartProgress& part : first->state.parts)
+            if (part.kind == PartKind::Handover && part.need_pct && part.of < 5 && !is_song)
+                faults.push_back(fmt::format("{}: {} has only {} hand-overs: one slip would decide", place,
+                                             name, part.of));
+    }
+    return faults;
+}
 
 /// Of a phrase.
 struct Owner {
@@ -73,6 +122,15 @@ public:
         fmt::print("\n");
     }
 
+    /// Plays all that was read.
+    void play() {
+        std::vector<std::vector<std::string>> faults(trials_.size());
+        parallel_for(trials_.size(), [&](std::size_t i) { faults[i] = try_out(trials_[i]); });
+        for (const auto& each : faults)
+            for (const std::string& fault : each) complain(fault);
+        trials_.clear();
+    }
+
     bool good() const { return good_; }
 
 private:
@@ -87,15 +145,17 @@ private:
         if (!compiled) return complain(compiled.error().message());
         if (const auto [other, is_new] = ids_.try_emplace(lesson.id, place); !is_new)
             complain(fmt::format("{}: {} was there before, at {}", place, lesson.id, other->second));
+        for (const ContentFault& fault : check_lesson(unit, lesson, *compiled, bands_))
+            complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
+        const auto design = std::make_shared<const LessonDesign>(*compiled->def.design);
         for (std::size_t set = 0; set < compiled->scores.size(); ++set) {
             const std::string name = set == 0 ? lesson.id : fmt::format("{}_s{}", lesson.id, set + 1);
             const design::Variant& variant = compiled->def.design->variants[set];
             show(place, lesson, name, compiled->scores[set], variant);
-            try_out(place, name, {*compiled->def.design, lesson.id, set}, compiled->scores[set],
-                    unit.id == "library");
+            trials_.push_back({place, name, design, lesson.id, set,
+                               std::make_shared<const SongScore>(std::move(compiled->scores[set])),
+                               unit.id == "library"});
         }
-        for (const ContentFault& fault : check_lesson(unit, lesson, *compiled, bands_))
-            complain(fmt::format("{}:{}: {}", unit.file, fault.line, fault.text));
         compare_texts(unit, lesson);
     }
 
@@ -113,42 +173,6 @@ private:
                    facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats,
                    facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title);
         if (midi_folder_) write_midi(name, score, set);
-    }
-
-    /// By the lesson's own rules, in every mode that it allows.
-    void try_out(const std::string& place, std::string_view name, const DesignedSet& set, SongScore compiled,
-                 bool is_song) {
-        const auto score = std::make_shared<const SongScore>(std::move(compiled));
-        const auto performance = compose_backing({.score = *score, .source = set});
-        if (!performance) return complain(fmt::format("{}: {}: {}", place, name, performance.error()));
-        const ActivityPlan plan = plan_activity(set.design, *score, *performance, 0);
-        for (const auto& [mode, how] : {std::pair(PracticeMode::WaitForNotes, "waiting"),
-                                        std::pair(PracticeMode::Continuous, "in time")}) {
-            const SessionConfig config = first_config(set.design, {.mode = mode});
-            if (config.mode != mode) continue;
-            const auto passed = [&](Learner learner, u64 seed) {
-                const auto grade = play_take(plan, score, config, learner, seed);
-                if (!grade) return false;
-                // Songs are passed by their notes alone.
-                return is_song ? grade->state.parts.front().pct >= config.pass_threshold_pct : grade->passed;
-            };
-            const auto first = play_take(plan, score, config, Learner::Beginner, 0);
-            if (!first) complain(fmt::format("{}: {} never ends ({})", place, name, how));
-            if (!first || !first->state.counts) continue;
-            constexpr int takes = 20;
-            int passes = 0;
-            for (u64 seed = 0; seed < takes; ++seed) passes += passed(Learner::Beginner, seed);
-            if (passes < (plan.rival ? 18 : 19))
-                complain(fmt::format("{}: a careful beginner passes {} ({}) in {} of {} takes: {}", place,
-                                     name, how, passes, takes,
-                                     json::compact(json::to_value(first->state.parts))));
-            if (passed(Learner::Silent, 1) || passed(Learner::Random, 1))
-                complain(fmt::format("{}: who does not play it passes {} ({})", place, name, how));
-            for (const PartProgress& part : first->state.parts)
-                if (part.kind == PartKind::Handover && part.need_pct && part.of < 5 && !is_song)
-                    complain(fmt::format("{}: {} has only {} hand-overs: one slip would decide", place, name,
-                                         part.of));
-        }
     }
 
     void write_midi(std::string_view name, SongScore score, const design::Variant& set) {
@@ -224,6 +248,7 @@ private:
     std::vector<std::string> bands_;
     std::map<std::string, std::string> ids_, texts_;
     std::map<std::string, Owner> phrases_;
+    std::vector<Trial> trials_;
     bool good_ = true;
 };
 
@@ -242,5 +267,6 @@ int main(int argc, char** argv) {
     }
     Check check(std::move(midi_folder));
     for (const std::string& file : files) check.file(file);
+    check.play();
     return check.good() ? 0 : 1;
 }

@@ -59,10 +59,14 @@ void viewers(benchmark::State& run) {
 }
 BENCHMARK(viewers)->Arg(0)->Arg(10)->Iterations(1)->UseRealTime();
 
-/// How often any of its threads wakes, with nobody there.
+/// How often any of its threads wakes, with nobody there and no music.
 void rest(benchmark::State& run) {
     Program program({"--server-only", "--port", "0"});
-    program.port();
+    Client client(program.port());
+    client.send("POST /api/ambient/state HTTP/1.1\r\nHost: localhost\r\n"
+                "Content-Type: application/json\r\nContent-Length: 16\r\nConnection: close\r\n\r\n"
+                R"({"active":false})");
+    client.receive_all();
     const auto wakes = [&] {
         u64 sum = 0;
         for (const auto& thread :
@@ -76,7 +80,7 @@ void rest(benchmark::State& run) {
         return sum;
     };
     constexpr int seconds = 10;
-    std::this_thread::sleep_for(std::chrono::seconds(2)); // it is still settling down
+    std::this_thread::sleep_for(std::chrono::seconds(35)); // then it lets go of the speakers
     for (auto _ : run) {
         const u64 before = wakes();
         std::this_thread::sleep_for(std::chrono::seconds(seconds));

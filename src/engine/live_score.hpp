@@ -1,8 +1,8 @@
 #pragma once
 // The points game that runs along while a learner plays: judgements, combo, multiplier, and their curve.
 
+#include "engine/leniency.hpp"
 #include "engine/note_result.hpp"
-#include "engine/session_rules.hpp"
 
 #include <span>
 
@@ -48,7 +48,7 @@ struct ScoreTimeline {
 };
 
 struct PointRules {
-    rules::Leniency leniency;
+    Leniency leniency;
     bool waits = false;     // a note found after wrong ones is at best good
     bool free_pace = false; // every note found is perfect
 };

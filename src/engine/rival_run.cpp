@@ -3,6 +3,7 @@
 #include "base/dice.hpp"
 #include "base/numbers.hpp"
 #include "engine/piece_difficulty.hpp"
+#include "engine/session_rules.hpp"
 #include "engine/simulated_player.hpp"
 
 #include <algorithm>

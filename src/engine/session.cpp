@@ -1,6 +1,7 @@
 #include "engine/session.hpp"
 
 #include "base/numbers.hpp"
+#include "engine/session_rules.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +17,7 @@ constexpr f64 last_note_rings_ms = rules::match_window_ms + 10; // the last note
 } // namespace
 
 PracticeSession::PracticeSession(std::shared_ptr<const SongScore> score, SessionConfig config)
-    : score_(std::move(score)), config_(normalised(config)), leniency_(rules::leniency(score_->instrument)),
+    : score_(std::move(score)), config_(normalised(config)), leniency_(leniency(score_->instrument)),
       playback_(*score_, config_.hand_filter), notes_(notes_to_play(*score_, config_.hand_filter)) {
     grades_[static_cast<u8>(NoteGrade::Pending)] = notes_.size();
     duration_ms_ = std::max({score_->duration_ms, playback_.end_ms(), 1.0});
@@ -237,6 +238,8 @@ void PracticeSession::end_ringing(bool released_only) {
         return true;
     });
 }
+
+bool PracticeSession::counting_in() const { return playhead_ms_ < origin_ms_ - rules::same_time_ms; }
 
 void PracticeSession::set_tempo_factor(f64 factor) {
     config_.tempo_factor = clamp_finite(factor, rules::slowest, rules::fastest, config_.tempo_factor);

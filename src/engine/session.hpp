@@ -112,7 +112,7 @@ public:
     bool paused() const { return paused_; }
     bool finished() const { return finished_; }
     bool waiting() const { return waiting_; } // for the player, in wait mode
-    bool counting_in() const { return playhead_ms_ < origin_ms_ - rules::same_time_ms; }
+    bool counting_in() const;
     f64 count_in_ms() const { return playback_.count_in_ms(); }
     f64 origin_ms() const { return origin_ms_; } // where playing began last, after the count-in
     u64 wrong_notes() const { return wrong_notes_; }
@@ -199,7 +199,7 @@ private:
 
     std::shared_ptr<const SongScore> score_;
     SessionConfig config_;
-    rules::Leniency leniency_;
+    Leniency leniency_;
     Playback playback_;
     std::vector<FreeRegion> free_regions_;
     f64 start_position_ms_{};

@@ -3,6 +3,7 @@
 #include "engine/session.hpp"
 
 #include "base/numbers.hpp"
+#include "engine/session_rules.hpp"
 
 #include <algorithm>
 #include <cmath>

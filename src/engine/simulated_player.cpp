@@ -1,5 +1,7 @@
 #include "engine/simulated_player.hpp"
 
+#include "engine/session_rules.hpp"
+
 #include <algorithm>
 #include <random>
 #include <tuple>

@@ -1,5 +1,6 @@
 #include "perform/beginner.hpp"
 
+#include "engine/session_rules.hpp"
 #include "engine/simulated_player.hpp"
 #include "perform/grade.hpp"
 #include "perform/judge_free.hpp"

@@ -1,5 +1,7 @@
 #include "perform/evaluate.hpp"
 
+#include "engine/session_rules.hpp"
+
 #include <algorithm>
 #include <cmath>
 

@@ -1,5 +1,7 @@
 #include "perform/judge_echo.hpp"
 
+#include "engine/session_rules.hpp"
+
 #include <algorithm>
 #include <cmath>
 

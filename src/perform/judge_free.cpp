@@ -2,6 +2,7 @@
 
 #include "base/numbers.hpp"
 #include "base/text.hpp"
+#include "engine/session_rules.hpp"
 
 #include <algorithm>
 #include <bitset>

@@ -1,5 +1,7 @@
 #include "perform/take.hpp"
 
+#include "engine/session_rules.hpp"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -103,6 +105,10 @@ std::vector<Onset> Take::played_for(Span span) const {
          onset != onsets.end() && onset->time_ms < span.end_ms; ++onset)
         if (!is_near_edge(*onset) || !belongs_elsewhere(*onset)) played.push_back(*onset);
     return played;
+}
+
+bool Take::is_past(f64 time_ms) const {
+    return final || now_ms >= time_ms + rules::match_window_ms + 150 * tempo_factor;
 }
 
 bool overlap(const Span& one, const Span& other) {

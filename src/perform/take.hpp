@@ -30,9 +30,7 @@ struct Take {
     bool final{}, waits{}, strings{};
 
     /// Whether a note at this time would have been heard by now, however late.
-    bool is_past(f64 time_ms) const {
-        return final || now_ms >= time_ms + rules::match_window_ms + 150 * tempo_factor;
-    }
+    bool is_past(f64 time_ms) const;
     std::span<const NoteResult> notes_in(Span span) const;
     /// What was struck for a span: from a little before it, and without what belongs to written notes around
     /// it.

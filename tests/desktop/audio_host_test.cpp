@@ -28,10 +28,12 @@ Path soundfonts() {
     return folder;
 }
 
-std::unique_ptr<AudioHost> start(std::shared_ptr<AudioDevices> devices) {
+std::unique_ptr<AudioHost> start(std::shared_ptr<AudioDevices> devices,
+                                 std::chrono::milliseconds rest_after = 1h) {
     AudioSetup setup;
     setup.devices = std::move(devices);
     setup.check_interval = 5ms;
+    setup.rest_after = rest_after;
     return *AudioHost::start(soundfonts(), std::move(setup));
 }
 
@@ -95,6 +97,39 @@ TEST(AudioHost, TheOutputFollowsTheUserAndTheCables) {
     devices->plug_in({"A", "B (2)"}); // this is how SDL may call a device that returns
     wait_until([&] { return devices->playing() == "B (2)"; });
     EXPECT_EQ(host->output_device(), "B");
+}
+
+TEST(AudioHost, LetsGoOfADeviceThatNobodyWants) {
+    const auto devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A", "B"});
+    const auto host = start(devices, 250ms);
+    const auto rest = [&] { wait_until([&] { return !devices->playing(); }); };
+    for (int i = 0; i < 40; ++i) {
+        host->stay_ready();
+        std::this_thread::sleep_for(10ms);
+        EXPECT_TRUE(devices->playing());
+    }
+    host->send(C::set_channel_gain(1, 0));
+    rest();
+    EXPECT_TRUE(host->is_live()) << "it is there for whoever wants it";
+
+    host->send(C::note_on(0, 60, 100));
+    wait_until([&] { return devices->playing() == "A"; });
+    EXPECT_GT(devices->loudness(), 1e-2f) << "the note that woke it";
+
+    rest();
+    ASSERT_TRUE(host->switch_output("B"));
+    EXPECT_EQ(devices->playing(), "B");
+
+    rest();
+    devices->plug_in({});
+    host->stay_ready();
+    wait_until([&] { return !host->is_live(); });
+    rest();
+    devices->plug_in({"A"});
+    host->send(C::set_channel_gain(2, 0));
+    wait_until([&] { return host->is_live(); });
+    host->send(C::note_on(1, 60, 100));
+    EXPECT_LT(devices->loudness(), 1e-4f) << "channel 1 was silenced before";
 }
 
 TEST(AudioHost, TheClockRunsOnWhileADeviceThatHangsIsClosed) {

@@ -80,7 +80,7 @@ TEST_F(Duels, WhoLeavesHasLostOnce) {
         [&] { EXPECT_EQ(stop()["outcome"], json::Value("loss")); },
         [&] { start(""); },
         [&] {
-            const auto take = state->takes.add({.meta = {}, .account_id = ada});
+            const auto take = state->takes.add({.meta = {}, .account_id = ada, .events = {}});
             ask("POST /api/freeplay/takes/" + take->id + "/replay");
         },
     };
@@ -170,7 +170,9 @@ TEST_F(Duels, AWeeklyRunIsRacedAgainstTheGhostOfTheTable) {
     EXPECT_EQ(after["runs"], json::Value(1));
     EXPECT_EQ(after["place"], json::Value(1));
     for (const json::Value& racer : after["racers"].array())
-        if (racer["id"] == started["bot"]["id"]) EXPECT_EQ(racer["points"], verdict["rival"]["total"]);
+        if (racer["id"] == started["bot"]["id"]) {
+            EXPECT_EQ(racer["points"], verdict["rival"]["total"]);
+        }
     EXPECT_EQ(matches(), 0u);
 }
 

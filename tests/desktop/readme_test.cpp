@@ -31,9 +31,9 @@ TEST(Readme, ShowsAFirstLessonThatWorks) {
         EXPECT_EQ(::pclose(shell), 0);
     }
     std::filesystem::remove(script);
-    EXPECT_THAT(said, HasSubstr(R"("title":"Twins & Triplets: Finding Middle C")"));
+    EXPECT_THAT(said, HasSubstr(R"("title":"Two and Three")"));
     EXPECT_THAT(said, HasSubstr(R"("passed":true)"));
-    EXPECT_THAT(said, HasSubstr(R"("newly_unlocked_lessons":["Middle C & Neighbor D"])"));
+    EXPECT_THAT(said, HasSubstr(R"("newly_unlocked_lessons":["Late Bells"])"));
 }
 
 } // namespace

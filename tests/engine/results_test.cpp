@@ -118,7 +118,8 @@ TEST(DuelMeasures, CompareRuns) {
     EXPECT_EQ(duel_measures({}, {}, {}), DuelMeasures{});
 }
 
-LiveScore points(const std::vector<NoteResult>& notes, const PointRules& rules = {.leniency = rules::keys}) {
+LiveScore points(const std::vector<NoteResult>& notes,
+                 const PointRules& rules = {.leniency = leniency(InstrumentKind::Piano)}) {
     return live_score(judge(notes, rules), 0);
 }
 
@@ -136,9 +137,10 @@ TEST(LiveScore, MultipliesByTheCombo) {
 }
 
 TEST(LiveScore, JudgesByInstrumentAndMode) {
-    const PointRules keys{.leniency = rules::keys}, strings{.leniency = rules::strings};
-    const PointRules waits{.leniency = rules::keys, .waits = true},
-        free{.leniency = rules::keys, .waits = true, .free_pace = true};
+    const PointRules keys{.leniency = leniency(InstrumentKind::Piano)},
+        strings{.leniency = leniency(InstrumentKind::Guitar)};
+    const PointRules waits{.leniency = leniency(InstrumentKind::Piano), .waits = true},
+        free{.leniency = leniency(InstrumentKind::Piano), .waits = true, .free_pace = true};
     struct Case {
         PointRules rules;
         f64 offset_ms;

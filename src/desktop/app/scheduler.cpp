@@ -7,6 +7,7 @@
 #include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
 #include "desktop/app/strings.hpp"
+#include "desktop/audio/guitar_input.hpp"
 #include "desktop/http/telemetry_feed.hpp"
 #include "midi/manager.hpp"
 
@@ -52,6 +53,7 @@ Next pass(AppState& state, f64 now_ms, f64 elapsed_ms) {
     const f64 music_ms = state.music.tick(now_ms, practising);
     hear_keyboards(state);
     const bool live = practising || state.telemetry.has_listeners();
+    if (live || state.guitar_input.device()) state.audio.stay_ready(); // a guitar is heard unannounced
     const f64 rest_ms = playing ? session_step_ms : live ? frame_ms : longest_sleep_ms;
     return {std::min({click_ms, music_ms, now_ms + rest_ms}), playing};
 }

@@ -73,7 +73,7 @@ public:
         : is_headless(setup.headless), devices(setup.devices), shared(std::move(shared)),
           owner("zorv-audio-owner",
                 std::make_unique<Output>(this->shared, setup.headless ? nullptr : setup.devices,
-                                         setup.check_interval)) {}
+                                         setup.check_interval, setup.rest_after)) {}
 
     void log_command(const SynthCommand& command) {
         std::lock_guard lock(log_mutex);
@@ -125,7 +125,14 @@ Result<std::unique_ptr<AudioHost>, AudioError> AudioHost::start(const Path& soun
 
 void AudioHost::send(SynthCommand command) {
     if (impl_->command_log.is_open()) impl_->log_command(command);
+    stay_ready();
     impl_->shared->mixer.send(command);
+}
+
+void AudioHost::stay_ready() {
+    impl_->shared->wanted = AudioShared::Clock::now();
+    if (impl_->shared->is_resting && impl_->shared->is_resting.exchange(false))
+        impl_->owner.post([](Output& output) { output.wake(); });
 }
 
 void AudioHost::play_test_tone(u8 program, u8 key) {
@@ -141,6 +148,7 @@ f64 AudioHost::clock_ms() const { return impl_->shared->clock.now_ms(); }
 Result<void, AudioError> AudioHost::switch_output(std::optional<std::string> device) {
     if (device) device = std::string(trim(*device));
     if (device && device->empty()) device.reset();
+    stay_ready();
     const auto done = impl_->owner.ask([device](Output& output) { return output.switch_to(device); });
     if (!done) return fail(no_answer());
     if (!*done) return fail(device_error(done->error()));

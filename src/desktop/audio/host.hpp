@@ -24,6 +24,7 @@ struct AudioSetup {
     std::optional<Path> command_log; // headless only: gets a line of JSON for every command
     std::shared_ptr<AudioDevices> devices = system_audio_devices();
     std::chrono::milliseconds check_interval{1000}; // until a lost device is noticed
+    std::chrono::milliseconds rest_after{30'000};   // until a device that nobody wants is let go
 
     /// As ZORV_HEADLESS_AUDIO and ZORV_AUDIO_LOG wish.
     static AudioSetup from_environment();
@@ -39,6 +40,9 @@ public:
 
     /// Sounds with the next buffer, in the order of all sends. Never waits for a device.
     void send(SynthCommand command);
+    /// Somebody may want sound any moment. When nobody has called this or sent anything for a while, the
+    /// device is let go, so that the computer can sleep; the next call opens it again.
+    void stay_ready();
     /// On channel 0, for 300 ms.
     void play_test_tone(u8 program, u8 key);
 

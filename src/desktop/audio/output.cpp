@@ -50,8 +50,9 @@ void AudioShared::set_device(std::optional<std::string> device) {
 }
 
 Output::Output(std::shared_ptr<AudioShared> shared, std::shared_ptr<AudioDevices> devices,
-               std::chrono::milliseconds check_interval)
-    : shared_(std::move(shared)), devices_(std::move(devices)), check_interval_(check_interval) {}
+               std::chrono::milliseconds check_interval, std::chrono::milliseconds rest_after)
+    : shared_(std::move(shared)), devices_(std::move(devices)), check_interval_(check_interval),
+      rest_after_(rest_after) {}
 
 Result<void, std::string> Output::switch_to(const std::optional<std::string>& device) {
     if (!devices_) return shared_->set_device(device), Result<void, std::string>();
@@ -65,9 +66,13 @@ Result<void, std::string> Output::switch_to(const std::optional<std::string>& de
 
 std::chrono::nanoseconds Output::tick() {
     const auto now = Clock::now();
+    if (shared_->is_resting) return std::chrono::hours(1);
     if (now >= next_check_) {
         next_check_ = now + check_interval_;
-        if (devices_) check();
+        if (now - shared_->wanted.load() > rest_after_)
+            rest();
+        else if (devices_)
+            check();
     }
     auto next = next_check_;
     std::erase_if(later_, [&](const auto& due) {
@@ -107,7 +112,7 @@ Result<void, std::string> Output::start(const std::optional<std::string>& name) 
         shared->frames += static_cast<u64>(frames);
     }));
     playing_ = name;
-    shared_->mixer.start();
+    if (!shared_->is_live) shared_->mixer.start();
     last_progress_ = Clock::now();
     shared_->sample_rate = output_rate;
     shared_->is_live = true;
@@ -115,12 +120,25 @@ Result<void, std::string> Output::start(const std::optional<std::string>& name) 
 }
 
 void Output::close() {
-    if (!stream_) return;
+    if (!shared_->is_live) return;
     shared_->is_live = false;
+    let_go();
+    shared_->mixer.stop();
+}
+
+void Output::let_go() {
     shared_->clock.run_free(); // a device that hangs may keep us waiting
     stream_.reset();           // from here on no other thread renders
     shared_->clock.run_free(); // in case that it went on until then
-    shared_->mixer.stop();
+}
+
+/// An open device wakes the computer hundreds of times a second. To all others it still plays.
+void Output::rest() {
+    shared_->is_resting = true;
+    if (Clock::now() - shared_->wanted.load() > rest_after_)
+        let_go();
+    else
+        shared_->is_resting = false; // somebody came in this moment, and may not have seen it
 }
 
 /// Replaces a device that has gone or hangs by the default one, and returns to the chosen one when it is
@@ -140,8 +158,10 @@ void Output::check() {
             return;
         close();
     }
-    if (const auto opened = open(shared_->device()); !opened)
+    if (const auto opened = open(shared_->device()); !opened) {
+        close(); // it may have gone during a rest
         log::debug(log_target, "Still no audio output: {}", opened.error());
+    }
 }
 
 } // namespace zorv

@@ -23,11 +23,15 @@ struct FileStamp {
 };
 
 struct AudioShared {
+    using Clock = std::chrono::steady_clock;
+
     SessionClock clock;
     Mixer mixer{output_rate};
     std::atomic<u64> frames = 0;
     std::atomic<bool> is_live = false;
     std::atomic<u32> sample_rate = 44100; // until the first device says otherwise
+    std::atomic<Clock::time_point> wanted = Clock::now(); // when somebody last wanted sound, or might have
+    std::atomic<bool> is_resting = false;                 // the device is let go until somebody does
 
     FileStamp soundfont() const;
     std::optional<std::string> device() const; // the chosen one; none is the system's default
@@ -42,16 +46,19 @@ private:
 
 class Output {
 public:
-    using Clock = std::chrono::steady_clock;
+    using Clock = AudioShared::Clock;
 
-    /// Without `devices` it plays nothing. Looks after the device once in every `check_interval`.
+    /// Without `devices` it plays nothing. Looks after the device once in every `check_interval`, and lets go
+    /// of it when nobody has wanted sound for `rest_after`.
     Output(std::shared_ptr<AudioShared> shared, std::shared_ptr<AudioDevices> devices,
-           std::chrono::milliseconds check_interval);
+           std::chrono::milliseconds check_interval, std::chrono::milliseconds rest_after);
     ~Output() { close(); }
 
     /// The default one stands in while the device is not there. Fails with the reason; then the old device is
     /// tried again at the next check.
     Result<void, std::string> switch_to(const std::optional<std::string>& device);
+    /// Somebody wants sound again. What they have sent since is heard as soon as the device plays.
+    void wake() { next_check_ = {}; }
     void send_later(SynthCommand command, Clock::time_point time) { later_.emplace_back(time, command); }
 
     /// Does what is due; returns the time until there is more.
@@ -61,13 +68,15 @@ private:
     Result<void, std::string> open(const std::optional<std::string>& device);
     Result<void, std::string> start(const std::optional<std::string>& name);
     void close();
+    void let_go();
+    void rest();
     /// The name under which the device is listed now; none when it is not there.
     std::optional<std::string> find(const std::optional<std::string>& device) const;
     void check();
 
     const std::shared_ptr<AudioShared> shared_;
     const std::shared_ptr<AudioDevices> devices_;
-    const std::chrono::milliseconds check_interval_;
+    const std::chrono::milliseconds check_interval_, rest_after_;
     std::unique_ptr<AudioStream> stream_;
     std::optional<std::string> playing_; // as it is listed; none is the system's default
     int refusals_ = 0;                   // how often the chosen one was there, but could not be opened

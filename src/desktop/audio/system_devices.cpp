@@ -113,10 +113,14 @@ private:
         return {};
     }
 
-    /// What SDL keeps for each thread would stay behind when a thread that is not its own ends.
     struct Inside {
+        SystemAudio& audio;
         std::shared_lock<std::shared_mutex> lock;
-        ~Inside() { SDL_TLSCleanup(); }
+        ~Inside() {
+            lock.unlock();
+            audio.leave();
+            SDL_TLSCleanup(); // of this thread: it would stay behind when one that is not SDL's own ends
+        }
     };
 
     /// SDL chooses a sound server once. When that one has no device or has ended, another may have come up
@@ -132,7 +136,18 @@ private:
             for (const int event : {SDL_AUDIODEVICEADDED, SDL_AUDIODEVICEREMOVED})
                 SDL_EventState(static_cast<Uint32>(event), SDL_IGNORE); // nobody would ever take them
         }
-        return {std::shared_lock(mutex_)};
+        return {*this, std::shared_lock(mutex_)};
+    }
+
+    /// Where there is no sound server, SDL looks ten times a second for what was plugged in. Nobody needs
+    /// that while nothing plays or records.
+    void leave() {
+        const std::unique_lock alone(mutex_, std::try_to_lock);
+        if (!alone || server_.open_streams > 0) return;
+        if (const char* driver = SDL_GetCurrentAudioDriver(); !driver || driver != std::string_view("alsa"))
+            return;
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        is_started_ = false;
     }
 
     std::vector<AudioDeviceDto> list(Direction direction) {

@@ -1,0 +1,41 @@
+#include "engine/leniency.hpp"
+
+#include "engine/session_rules.hpp"
+
+namespace zorv {
+
+namespace {
+
+constexpr Leniency keys{.strummed = false,
+                        .miss_after_ms = 180,
+                        .miss_after_more_ms = 0,
+                        .chord_window_ms = 0,
+                        .strum_ms = 1,
+                        .extra_before_ms = 0,
+                        .extra_after_ms = 0,
+                        .repeat_ms = 0,
+                        .repeat_memory_ms = 0,
+                        .points_perfect_ms = rules::perfect_ms,
+                        .points_good_ms = rules::good_ms,
+                        .points_missed_ms = 180};
+
+constexpr Leniency strings{.strummed = true,
+                           .miss_after_ms = 180,
+                           .miss_after_more_ms = 150,
+                           .chord_window_ms = 450,
+                           .strum_ms = 1,
+                           .extra_before_ms = 180,
+                           .extra_after_ms = 220,
+                           .repeat_ms = 240,
+                           .repeat_memory_ms = 2600,
+                           .points_perfect_ms = 80,
+                           .points_good_ms = 160,
+                           .points_missed_ms = 330};
+
+} // namespace
+
+const Leniency& leniency(InstrumentKind instrument) {
+    return instrument == InstrumentKind::Piano ? keys : strings;
+}
+
+} // namespace zorv
