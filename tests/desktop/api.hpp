@@ -6,6 +6,7 @@
 #include "desktop/api/routes.hpp"
 #include "desktop/app/contents.hpp"
 #include "desktop/audio/host.hpp"
+#include "desktop/soundfonts.hpp"
 #include "midi/scripted_midi.hpp"
 
 #include <gmock/gmock.h>
@@ -83,11 +84,6 @@ inline SongShelf small_shelf() {
 class ApiTest : public testing::Test {
 protected:
     ApiTest() {
-        // The built-in SoundFont takes a second to make; all tests share one.
-        const Path soundfonts = Path(testing::TempDir()) / "quillomere-test-soundfonts";
-        std::filesystem::create_directories(soundfonts);
-        std::filesystem::create_directories(folder);
-        std::filesystem::create_directory_symlink(soundfonts, folder / "soundfonts");
         AudioSetup setup;
         setup.headless = true;
         setup.command_log = folder / "sound.log";
@@ -143,7 +139,7 @@ protected:
         EXPECT_TRUE(state->store.insert_attempt(std::move(take)));
     }
 
-    const Path folder = std::filesystem::temp_directory_path() / ("api-" + new_uuid());
+    const Path folder = test::data_folder(std::filesystem::temp_directory_path() / ("api-" + new_uuid()));
     const DataPaths paths{{}, folder, {}};
     const std::shared_ptr<ScriptedMidi> midi = std::make_shared<ScriptedMidi>();
     std::optional<AppState> state;

@@ -1,6 +1,7 @@
 #include "desktop/audio/host.hpp"
 
 #include "desktop/scripted_audio.hpp"
+#include "desktop/soundfonts.hpp"
 #include "synth/small_soundfont.hpp"
 #include "temporary_file.hpp"
 
@@ -21,20 +22,13 @@ using test::TemporaryFile;
 
 namespace {
 
-/// The built-in SoundFont takes a second to make; all tests share one.
-Path soundfonts() {
-    const Path folder = Path(testing::TempDir()) / "quillomere-test-soundfonts";
-    std::filesystem::create_directories(folder);
-    return folder;
-}
-
 std::unique_ptr<AudioHost> start(std::shared_ptr<AudioDevices> devices,
                                  std::chrono::milliseconds rest_after = 1h) {
     AudioSetup setup;
     setup.devices = std::move(devices);
     setup.check_interval = 5ms;
     setup.rest_after = rest_after;
-    return *AudioHost::start(soundfonts(), std::move(setup));
+    return *AudioHost::start(test::soundfonts(), std::move(setup));
 }
 
 void wait_until(const auto& condition) {
@@ -215,7 +209,7 @@ TEST(AudioHost, LogsCommandsWithoutADevice) {
     setup.headless = true;
     const TemporaryFile file("old", ".log");
     setup.command_log = file.path;
-    const auto host = *AudioHost::start(soundfonts(), setup);
+    const auto host = *AudioHost::start(test::soundfonts(), setup);
     host->play_test_tone(33, 40);
     std::ifstream log(file.path); // while the host still runs
     std::string line;
@@ -226,7 +220,7 @@ TEST(AudioHost, LogsCommandsWithoutADevice) {
     EXPECT_THAT(line, testing::StartsWith(R"({"cmd":{"NoteOn":{"channel":0,"key":40,"velocity":96}},)"));
 
     setup.command_log = "";
-    EXPECT_FALSE(AudioHost::start(soundfonts(), setup));
+    EXPECT_FALSE(AudioHost::start(test::soundfonts(), setup));
 }
 
 // Everything at once, as no user could do it: the clock must run on evenly, and silence must be had in the

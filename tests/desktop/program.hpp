@@ -4,6 +4,7 @@
 #include "base/files.hpp"
 #include "base/numbers.hpp"
 #include "base/random.hpp"
+#include "desktop/soundfonts.hpp"
 #include "places.hpp"
 
 #include <csignal>
@@ -70,7 +71,8 @@ public:
     }
 
 private:
-    const Path folder_ = std::filesystem::temp_directory_path() / ("program-" + new_uuid());
+    const Path folder_ =
+        test::data_folder(std::filesystem::temp_directory_path() / ("program-" + new_uuid()));
     pid_t process_ = 0;
     std::FILE* output_ = nullptr;
     std::string log_;

@@ -13,7 +13,7 @@ namespace zorv {
 struct MatchSetupRequest {
     DuelKind mode{};
     Stakes stakes{};
-    OpponentChoice opponent;
+    OpponentChoice opponent{};
     bool weekly{};
 };
 JSON_RECORD(MatchSetupRequest, KEY(mode), KEY(stakes, Dflt), KEY(opponent, Dflt), KEY(weekly, Dflt))
