@@ -115,6 +115,8 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
 
 namespace {
 
+using Classes = std::bitset<12>;
+
 /// One note of a chord, as its own partials and those a semitone off tell of it.
 struct Tone {
     u8 pitch_class;
@@ -128,64 +130,75 @@ bool is_chord_partial(f64 hz, f64 fundamental_hz) {
     return partial_of(hz, fundamental_hz, 8, 45).harmonic > 0;
 }
 
-} // namespace
-
-Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
-                           std::span<const u8> pitches, const GuitarParams& params) {
-    constexpr f64 highest_hz = 1500, highest_harmonic_hz = 2200;
-    using Classes = std::bitset<12>;
-    const f64 duration_ms = spectra.duration_ms;
-    if (duration_ms < 42 || spectra.peaks.empty() || !is_sounding(finder, pluck, 11)) return {};
-
-    std::vector<Tone> tones;
-    Classes chord;
-    for (const u8 pitch : pitches) {
-        tones.push_back({static_cast<u8>(pitch % 12), midi_to_frequency(pitch)});
-        chord.set(pitch % 12);
+/// Holds a chord against what sounds since a pluck.
+class ChordJudge {
+public:
+    ChordJudge(const PluckSpectra& spectra, std::span<const u8> pitches, const GuitarParams& params)
+        : spectra_(spectra), params_(params) {
+        for (const u8 pitch : pitches) {
+            tones_.push_back({static_cast<u8>(pitch % 12), midi_to_frequency(pitch)});
+            chord_.set(pitch % 12);
+        }
+        measure_energy();
     }
-    const auto belongs = [&](f64 hz) {
-        return std::ranges::any_of(tones, [&](const Tone& tone) { return is_chord_partial(hz, tone.hz); });
-    };
 
-    f64 strongest = 0, all = 0, all_new = 0, own = 0, own_new = 0, change = 0, level = 0;
-    for (const auto& [hz, magnitude, novelty, before] : spectra.peaks) {
-        if (hz >= highest_hz) break;
-        strongest = std::max(strongest, magnitude);
-        all += magnitude * magnitude;
-        all_new += novelty * novelty;
-        change += std::abs(magnitude - before);
-        level += std::max(magnitude, before);
-        if (!belongs(hz)) continue;
-        own += magnitude * magnitude;
-        own_new += novelty * novelty;
+    bool is_played(const PluckFinder& finder, const PluckRecord& pluck) {
+        if (chord_share_ < params_.chord_share) return false;
+        if (!is_new_ && !is_strummed_again(finder, pluck)) return false;
+        for (Tone& tone : tones_) listen_for(tone);
+        sort_tones();
+        return !has_foreign_note() && !is_contradicted() && is_strummed() && is_complete();
     }
-    const bool is_new = ratio(all_new, all) >= 0.02;
-    const f64 chord_share = is_new ? ratio(own_new, all_new) : ratio(own, all);
-    if (chord_share < params.chord_share) return {};
-    if (!is_new) { // the chord that rings already may have been strummed again
-        const f64 needed = pluck.strength_db >= 12 ? 0.12 : 0.22 + 0.0012 * std::max(duration_ms - 80, 0.0);
-        if (pluck.strength_db < params.sustain_strength_db ||
-            finder.level_db() < pluck.highest_before_db - 15 || ratio(change, level) < needed)
-            return {};
+
+    f64 cents() const { return cents_weight_ > 0 ? cents_sum_ / cents_weight_ : 0; }
+
+private:
+    using Peak = PluckSpectra::Peak;
+    static constexpr f64 highest_hz = 1500, highest_harmonic_hz = 2200;
+
+    bool belongs(f64 hz) const {
+        return std::ranges::any_of(tones_, [&](const Tone& tone) { return is_chord_partial(hz, tone.hz); });
     }
-    const auto evidence = [&](const PluckSpectra::Peak& peak) {
-        return is_new ? peak.novelty : peak.magnitude;
-    };
+    f64 evidence(const Peak& peak) const { return is_new_ ? peak.novelty : peak.magnitude; }
+    /// What still fades away of the chord before is none of this one's tones.
+    f64 struck(const Peak& peak) const {
+        return is_new_ && spectra_.foresees ? peak.novelty : peak.magnitude;
+    }
 
-    // What still fades away of the chord before is none of this one's tones.
-    const auto struck = [&](const PluckSpectra::Peak& peak) {
-        return is_new && spectra.foresees ? peak.novelty : peak.magnitude;
-    };
+    void measure_energy() {
+        f64 all = 0, all_new = 0, own = 0, own_new = 0, change = 0, level = 0;
+        for (const auto& [hz, magnitude, novelty, before] : spectra_.peaks) {
+            if (hz >= highest_hz) break;
+            strongest_ = std::max(strongest_, magnitude);
+            all += magnitude * magnitude;
+            all_new += novelty * novelty;
+            change += std::abs(magnitude - before);
+            level += std::max(magnitude, before);
+            if (!belongs(hz)) continue;
+            own += magnitude * magnitude;
+            own_new += novelty * novelty;
+        }
+        is_new_ = ratio(all_new, all) >= 0.02;
+        chord_share_ = is_new_ ? ratio(own_new, all_new) : ratio(own, all);
+        changed_ = ratio(change, level);
+    }
 
-    f64 cents_sum = 0, cents_weight = 0;
-    for (Tone& tone : tones) {
+    /// The chord that rings already.
+    bool is_strummed_again(const PluckFinder& finder, const PluckRecord& pluck) const {
+        const f64 needed =
+            pluck.strength_db >= 12 ? 0.12 : 0.22 + 0.0012 * std::max(spectra_.duration_ms - 80, 0.0);
+        return pluck.strength_db >= params_.sustain_strength_db &&
+               finder.level_db() >= pluck.highest_before_db - 15 && changed_ >= needed;
+    }
+
+    void listen_for(Tone& tone) {
         int above = 0, below = 0; // harmonics with a neighbour on that side
         for (int h = 1; h <= 5 && h * tone.hz <= highest_harmonic_hz; ++h) {
             const f64 hz = h * tone.hz;
             const bool shared = std::ranges::any_of(
-                tones, [&](const Tone& other) { return &other != &tone && is_chord_partial(hz, other.hz); });
+                tones_, [&](const Tone& other) { return &other != &tone && is_chord_partial(hz, other.hz); });
             bool is_above = false, is_below = false;
-            for (const auto& peak : spectra.peaks) {
+            for (const Peak& peak : spectra_.peaks) {
                 const f64 cents = cents_between(peak.hz, hz), distance = std::abs(cents);
                 if (distance <= 45) {
                     if (shared) {
@@ -193,11 +206,11 @@ Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finde
                         continue;
                     }
                     tone.own = std::max(tone.own, struck(peak));
-                    cents_sum += cents * peak.magnitude;
-                    cents_weight += peak.magnitude;
+                    cents_sum_ += cents * peak.magnitude;
+                    cents_weight_ += peak.magnitude;
                 } else if (!shared && distance > 55 && distance < 145 && !belongs(peak.hz)) {
                     tone.neighbour = std::max(tone.neighbour, evidence(peak));
-                    if (distance >= 70 && distance < 130 && evidence(peak) >= 0.012 * strongest)
+                    if (distance >= 70 && distance < 130 && evidence(peak) >= 0.012 * strongest_)
                         (cents > 0 ? is_above : is_below) = true;
                 }
             }
@@ -208,64 +221,99 @@ Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finde
         tone.off = above >= 2 || below >= 2;
     }
 
-    Classes heard, shared, distinct, off, contradicted;
-    std::array<f64, 12> own_of{}, neighbour_of{};
-    u64 tones_heard = 0;
-    for (const Tone& tone : tones) {
-        const std::size_t c = tone.pitch_class;
-        own_of[c] = std::max(own_of[c], tone.own);
-        neighbour_of[c] = std::max(neighbour_of[c], tone.neighbour);
-        if (tone.distinct) distinct.set(c);
-        if (tone.off) off.set(c);
-        if (tone.own >= 0.045 * strongest && tone.own >= 0.8 * tone.neighbour) {
-            heard.set(c);
-            ++tones_heard;
-        } else if (tone.own == 0 && tone.shared_root >= 0.1 * strongest) {
-            shared.set(c);
-            ++tones_heard;
-        } else if (tone.neighbour >= 0.05 * strongest && tone.neighbour > params.neighbour_ratio * tone.own) {
-            contradicted.set(c);
+    void sort_tones() {
+        Classes shared;
+        for (const Tone& tone : tones_) {
+            const std::size_t c = tone.pitch_class;
+            own_of_[c] = std::max(own_of_[c], tone.own);
+            neighbour_of_[c] = std::max(neighbour_of_[c], tone.neighbour);
+            if (tone.distinct) distinct_.set(c);
+            if (tone.off) off_.set(c);
+            if (tone.own >= 0.045 * strongest_ && tone.own >= 0.8 * tone.neighbour) {
+                heard_.set(c);
+                ++tones_heard_;
+            } else if (tone.own == 0 && tone.shared_root >= 0.1 * strongest_) {
+                shared.set(c);
+                ++tones_heard_;
+            } else if (tone.neighbour >= 0.05 * strongest_ &&
+                       tone.neighbour > params_.neighbour_ratio * tone.own) {
+                contradicted_.set(c);
+            }
         }
+        heard_ |= shared & ~distinct_;
     }
 
-    f64 foreign = 0, weakest = infinity;
-    for (const auto& peak : spectra.peaks)
-        if (peak.hz < 1000 && !belongs(peak.hz)) foreign = std::max(foreign, evidence(peak));
-    for (std::size_t c = 0; c < 12; ++c)
-        if (chord.test(c)) weakest = std::min(weakest, own_of[c]);
-    if (foreign >= params.foreign_peak * strongest && weakest < 0.5 * foreign) return {};
-
-    heard |= shared & ~distinct;
-    contradicted &= ~heard;
-    for (std::size_t c = 0; c < 12; ++c) {
-        if (!chord.test(c)) continue;
-        const f64 neighbour = neighbour_of[c];
-        const bool speaks_against =
-            heard.test(c) ? neighbour >= 0.15 * strongest && neighbour > 2 * own_of[c]
-                          : neighbour >= (off.test(c) ? 0.02 : params.neighbour_peak) * strongest &&
-                                neighbour > own_of[c];
-        if (speaks_against) contradicted.set(c);
+    bool has_foreign_note() const {
+        f64 foreign = 0, weakest = infinity;
+        for (const Peak& peak : spectra_.peaks)
+            if (peak.hz < 1000 && !belongs(peak.hz)) foreign = std::max(foreign, evidence(peak));
+        for (std::size_t c = 0; c < 12; ++c)
+            if (chord_.test(c)) weakest = std::min(weakest, own_of_[c]);
+        return foreign >= params_.foreign_peak * strongest_ && weakest < 0.5 * foreign;
     }
 
-    if (is_new && distinct.count() >= 2) { // one new string is no strum
+    /// A tone was played a semitone off.
+    bool is_contradicted() const {
+        if ((contradicted_ & ~heard_).any()) return true;
+        for (std::size_t c = 0; c < 12; ++c) {
+            if (!chord_.test(c)) continue;
+            const f64 least = heard_.test(c) ? 0.15 : off_.test(c) ? 0.02 : params_.neighbour_peak;
+            const f64 own = heard_.test(c) ? 2 * own_of_[c] : own_of_[c];
+            if (neighbour_of_[c] >= least * strongest_ && neighbour_of_[c] > own) return true;
+        }
+        return false;
+    }
+
+    /// One new string is no strum.
+    bool is_strummed() const {
+        if (!is_new_ || distinct_.count() < 2) return true;
         Classes fresh;
-        for (const auto& peak : spectra.peaks) {
+        for (const Peak& peak : spectra_.peaks) {
             const bool collapses = peak.hz < 900 && peak.magnitude < 0.5 * peak.before;
-            if (peak.hz >= highest_hz || (peak.novelty <= 0.02 * strongest && !collapses)) continue;
+            if (peak.hz >= highest_hz || (peak.novelty <= 0.02 * strongest_ && !collapses)) continue;
             Classes fits;
-            for (const Tone& tone : tones)
+            for (const Tone& tone : tones_)
                 if (is_chord_partial(peak.hz, tone.hz)) fits.set(tone.pitch_class);
             if (fits.count() == 1) fresh |= fits;
         }
-        if (fresh.count() < 2) return {};
+        return fresh.count() >= 2;
     }
 
-    const std::size_t missing = chord.count() - heard.count();
-    const bool forgiven = missing == 1 && is_new && chord.count() >= 3 &&
-                          duration_ms >= params.forgiven_after_ms && chord_share >= params.forgiven_share;
-    if (contradicted.any() || (missing > 0 && !forgiven)) return {};
-    if (static_cast<f64>(tones_heard) < params.tones_heard * static_cast<f64>(pitches.size())) return {};
-    return {Verdict::positive, cents_weight > 0 ? cents_sum / cents_weight : 0};
+    /// One pitch class may be missing after a while.
+    bool is_complete() const {
+        const std::size_t missing = chord_.count() - heard_.count();
+        const bool forgiven = missing == 1 && is_new_ && chord_.count() >= 3 &&
+                              spectra_.duration_ms >= params_.forgiven_after_ms &&
+                              chord_share_ >= params_.forgiven_share;
+        return (missing == 0 || forgiven) &&
+               static_cast<f64>(tones_heard_) >= params_.tones_heard * static_cast<f64>(tones_.size());
+    }
+
+    const PluckSpectra& spectra_;
+    const GuitarParams& params_;
+    std::vector<Tone> tones_;
+    Classes chord_;
+
+    // Of all that sounds:
+    f64 strongest_ = 0;
+    bool is_new_ = false; // enough of it, to go by that alone
+    f64 chord_share_ = 0; // of the energy, on the chord's partials
+    f64 changed_ = 0;     // of the level
+
+    // By pitch class:
+    Classes heard_, distinct_, off_, contradicted_;
+    std::array<f64, 12> own_of_{}, neighbour_of_{};
+    u64 tones_heard_ = 0;
+    f64 cents_sum_ = 0, cents_weight_ = 0;
+};
+
+} // namespace
+
+Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
+                           std::span<const u8> pitches, const GuitarParams& params) {
+    if (spectra.duration_ms < 42 || spectra.peaks.empty() || !is_sounding(finder, pluck, 11)) return {};
+    ChordJudge chord(spectra, pitches, params);
+    return chord.is_played(finder, pluck) ? Hearing{Verdict::positive, chord.cents()} : Hearing{};
 }
 
 } // namespace zorv
