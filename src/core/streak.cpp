@@ -79,19 +79,18 @@ void StreakState::set_weekly_target(u8 wanted, Day today) {
 void StreakState::join(u32 other_current, u32 other_longest, std::optional<Day> other_last, Day today) {
     normalize();
     forget_days_ahead(today);
-    if (other_last && is_ahead(*other_last, today)) other_last.reset();
     const u32 counted = current;
     StreakState other{.current = other_current,
                       .longest = other_longest,
                       .last_practice = {},
                       .weekly_target = weekly_target,
                       .rest_days = rest_days};
-    if (other_last) {
+    if (other_last && !is_ahead(*other_last, today)) {
         other.last_practice = day_text(*other_last);
         for (const auto& [day, state] : days) // it goes on with what was practised here since
             if (state == StreakDay::Played && day > *other.last_practice)
                 other.record_practice(*day_from_key(day));
-        if (current > 0 && other_last > day_of(last_practice)) {
+        if (current > 0 && *other_last > day_of(last_practice)) {
             // This one goes on too, by one new day at least, unless it was over when the other began.
             StreakState here = *this;
             const Day began = *other_last - std::chrono::days(std::max(other_current, 1U) - 1);

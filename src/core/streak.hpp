@@ -32,13 +32,13 @@ struct StreakState {
     u32 current = 0; // days
     u32 longest = 0;
     std::optional<std::string> last_practice;
-    u8 weekly_target = 5;         // practice days: 3, 5 or 7
-    u8 rest_days = 0;             // banked
-    std::optional<bool> pressure; // whether a repair is shown; unset: not to children
-    std::map<std::string, StreakDay> days;
+    u8 weekly_target = 5;           // practice days: 3, 5 or 7
+    u8 rest_days = 0;               // banked
+    std::optional<bool> pressure{}; // whether a repair is shown; unset: not to children
+    std::map<std::string, StreakDay> days{};
     u32 sessions_today = 0; // on the day of last_practice
-    std::optional<StreakRepair> repair;
-    std::vector<std::string> earned_weeks; // Mondays of the weeks that banked a rest day
+    std::optional<StreakRepair> repair{};
+    std::vector<std::string> earned_weeks{}; // Mondays of the weeks that banked a rest day
 
     /// One finished session. A day before the last practice changes nothing.
     void record_practice(Day day);

@@ -12,9 +12,9 @@
 namespace zorv {
 
 struct InputChoice {
-    bool automatic = true;             // the best guitar interface that is plugged in
-    std::optional<std::string> device; // else this one, or none
-    std::optional<u16> channel;        // none: the one that is played
+    bool automatic = true;               // the best guitar interface that is plugged in
+    std::optional<std::string> device{}; // else this one, or none
+    std::optional<u16> channel{};        // none: the one that is played
 
     bool operator==(const InputChoice&) const = default;
 };
