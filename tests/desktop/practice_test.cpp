@@ -2,6 +2,7 @@
 
 #include "desktop/api.hpp"
 #include "desktop/app/live_input.hpp"
+#include "desktop/app/practice_record.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "engine/pieces.hpp"
 #include "engine/simulated_player.hpp"
@@ -133,6 +134,18 @@ TEST_F(Practice, ALessonIsPassedByItsOwnRule) {
     const json::Value kept = finish(200);
     EXPECT_EQ(kept["summary"]["passed"], json::Value(true));
     EXPECT_EQ(kept["summary"]["stars"], json::Value(3));
+}
+
+TEST_F(Practice, AnImproviserIsPaidWithoutAWrittenNote) {
+    PracticeRun answers;
+    answers.account_id = ada;
+    answers.source_type = "lesson";
+    answers.source_id = "u1_l1";
+    answers.summary.xp_earned = 40;
+    const auto result = record_practice(*state, std::move(answers));
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->account.xp_total, 40);
+    EXPECT_EQ(result->account.current_streak_days, 1);
 }
 
 TEST_F(Practice, FreePlayIsNoResult) {

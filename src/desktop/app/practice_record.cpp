@@ -172,9 +172,12 @@ Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun 
 
     TRY(state.store.insert_attempt(attempt_of(run, time)));
     if (is_lesson && is_played) result.newly_unlocked_lessons = TRY(record_lesson(state, run, before, time));
-    Account account = summary.hits() > 0 ? TRY(state.store.add_rewards(run.account_id, summary.xp_earned,
-                                                                       summary.coins_earned, wall_day(time)))
-                                         : TRY(require_account(state, run.account_id));
+    // Who answers with notes of their own hits none that were written.
+    const bool has_practised =
+        summary.hits() + summary.total_score + summary.xp_earned + summary.coins_earned > 0;
+    Account account = has_practised ? TRY(state.store.add_rewards(run.account_id, summary.xp_earned,
+                                                                  summary.coins_earned, wall_day(time)))
+                                    : TRY(require_account(state, run.account_id));
     // Before the achievements, which look at the rating.
     if (run.match) result.competitive_result = TRY(record_match(state, std::move(*run.match)));
     if (is_played) {
