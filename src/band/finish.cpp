@@ -41,6 +41,16 @@ u64 stroke_group(const BandNote& note) {
     return note.group == groups::fill ? 900'000u + note.key : note.group;
 }
 
+/// A style's level counts on its bass. Where the learner plays that, the others come forward.
+f32 missing_bass_db(const Ensemble& ensemble, bool has_drums) {
+    const auto is_bass = [](const Lane& lane) { return lane.kind == LaneKind::Bass; };
+    const bool is_missing = ensemble.plan.request.no_bass &&
+                            std::ranges::any_of(ensemble.plan.style.grooves, [&](const Groove& groove) {
+                                return std::ranges::any_of(groove, is_bass);
+                            });
+    return !is_missing ? 0 : has_drums ? 2 : 5;
+}
+
 f64 bpm_at(const BandRequest& request, u64 tick) {
     const auto after = std::ranges::upper_bound(request.tempo, tick, {}, &TempoPoint::tick);
     return after == request.tempo.begin() ? 100 : (after - 1)->bpm;
@@ -127,15 +137,16 @@ std::vector<VolumeChange> channel_volumes(const Ensemble& ensemble) {
     const BandPlan& plan = ensemble.plan;
     const auto& channels = ensemble.channels;
     std::vector<bool> sounds(channels.size());
-    bool has_lead_drum = false;
+    bool has_drums = false, has_lead_drum = false;
     for (const BandNote& note : ensemble.notes) {
         sounds[note.channel_index] = true;
+        has_drums |= ensemble.is_drum(note);
         has_lead_drum |=
             ensemble.is_drum(note) && note.group < groups::crash && is_in(leading_drums, note.key);
     }
     const auto voices = static_cast<f32>(std::max<std::ptrdiff_t>(std::ranges::count(sounds, true), 1));
-    const f32 base =
-        plan.style.level_db - reduction_db(plan.request) - 10 * std::log10(std::max(voices / 3, 0.7f));
+    const f32 base = plan.style.level_db - reduction_db(plan.request) -
+                     10 * std::log10(std::max(voices / 3, 0.7f)) + missing_bass_db(ensemble, has_drums);
 
     std::vector<VolumeChange> changes;
     for (std::size_t i = 0; i < channels.size(); ++i) {

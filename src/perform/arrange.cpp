@@ -4,6 +4,7 @@
 #include "band/plan.hpp"
 #include "perform/bars.hpp"
 #include "perform/harmony.hpp"
+#include "perform/planned_score.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -42,20 +43,6 @@ std::vector<u64> lay_bars(const BackingSpec& backing, const SongScore& score, u6
     do bars.push_back(bar_end(backing, bars.back()));
     while (bars.back() + score.ppqn / 8 < end && bars.size() <= most_bars);
     return bars;
-}
-
-f64 keys_at_once(const SongScore& score) {
-    std::vector<std::pair<u64, u64>> notes;
-    for (const NoteEvent& note : score.notes) notes.emplace_back(note.start_tick, end_tick(note));
-    std::ranges::sort(notes);
-    f64 held = 0, sounding = 0;
-    u64 until = 0;
-    for (const auto& [start, end] : notes) {
-        held += static_cast<f64>(end - start);
-        if (end > until) sounding += static_cast<f64>(end - std::max(start, until));
-        until = std::max(until, end);
-    }
-    return held / std::max(sounding, 1.0);
 }
 
 /// From the key below which a tenth of the top notes lie.
@@ -179,9 +166,9 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
     const u32 unit = unit_number(piece).value_or(usual_unit);
     ArrangedPiece arranged;
     arranged.upbeat = upbeat_of(score);
-    arranged.keys = keys_at_once(score);
     arranged.beginner = unit < 4 || piece.format == ChallengeFormat::MemoryFade;
-    if (arranged.keys >= 2) arranged.tune = tune_range(score);
+    const f64 keys = keys_at_once(score, std::vector<bool>(score.notes.size(), true));
+    if (keys >= 2) arranged.tune = tune_range(score);
 
     BackingSpec& backing = arranged.backing;
     backing.ppqn = score.ppqn;
@@ -207,7 +194,7 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
 
     const MetreClass metre = metre_class(backing, bars);
     const Mood& mood = mood_of_band(moods, piece, score.instrument);
-    const bool has_chords = arranged.keys >= 3;
+    const bool has_chords = keys >= 3;
     const bool has_sevenths =
         std::ranges::find(sevenths_belong_to, mood.name) != std::end(sevenths_belong_to);
     Harmony harmony = find_harmony(score, {.slots = chord_slots(backing, bars, has_chords),

@@ -12,7 +12,6 @@ struct ArrangedPiece {
     u64 upbeat{};            // ticks before the first bar
     band::BandParts parts{}; // who plays
     bool beginner{};
-    f64 keys{};                         // of the learner's that sound at once, on average
     std::optional<band::KeyRange> tune; // above their chords, if they play some
 };
 

@@ -70,7 +70,6 @@ Result<BackingPlan, std::string> plan_backing(const BackingRequest& request, boo
                                  .unit = unit_number(piece),
                                  .parts = arranged.parts,
                                  .beginner = arranged.beginner,
-                                 .keys = arranged.keys,
                                  .tune = arranged.tune};
                 plan.set.backing = std::move(arranged.backing);
                 return plan;

@@ -15,7 +15,6 @@ struct BackingPlan {
     std::optional<u32> unit{};
     band::BandParts parts{};
     bool beginner{};
-    f64 keys = 1;
     std::optional<band::KeyRange> tune{};
 
     u8 count_in_bars = 1;

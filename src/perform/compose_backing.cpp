@@ -94,7 +94,7 @@ private:
         band.swing_percent = backing_.swing_ratio * 100;
         band.level_offset_db =
             static_cast<f32>(band_below_db - std::clamp(written_.players_db, -most_offset_db, 0.0) -
-                             10 * std::log10(std::max(plan_.keys, 1.0)));
+                             written_.players_fullness_db);
         band.parts = plan_.parts;
         band.count_in_bars = std::min<u8>(request_.count_in_bars.value_or(plan_.count_in_bars), 4);
         return band;

@@ -28,4 +28,19 @@ u64 PlannedScore::bar_at(u64 tick) const {
 
 f64 decibels(f64 velocity) { return 40 * std::log10(std::max(velocity, 1.0) / usual_velocity); }
 
+f64 keys_at_once(const SongScore& score, const std::vector<bool>& chosen) {
+    std::vector<std::pair<u64, u64>> notes;
+    for (std::size_t i = 0; i < score.notes.size(); ++i)
+        if (chosen[i]) notes.emplace_back(score.notes[i].start_tick, end_tick(score.notes[i]));
+    std::ranges::sort(notes);
+    f64 held = 0, sounding = 0;
+    u64 until = 0;
+    for (const auto& [start, end] : notes) {
+        held += static_cast<f64>(end - start);
+        if (end > until) sounding += static_cast<f64>(end - std::max(start, until));
+        until = std::max(until, end);
+    }
+    return held / std::max(sounding, 1.0);
+}
+
 } // namespace zorv

@@ -30,4 +30,7 @@ struct PlannedScore {
 /// Levels add up as this scale has it.
 f64 decibels(f64 velocity);
 
+/// How many of the chosen notes sound at once, on average.
+f64 keys_at_once(const SongScore& score, const std::vector<bool>& chosen);
+
 } // namespace zorv

@@ -55,14 +55,25 @@ public:
     }
 
 private:
-    f64 level_db(u64 track, u8 program, bool players) const {
-        f64 sum = 0, count = 0;
+    std::vector<bool> notes_of(u64 track, bool players) const {
+        std::vector<bool> chosen;
         for (std::size_t i = 0; i < planned_.score.notes.size(); ++i)
-            if (planned_.score.notes[i].track_idx == track && planned_.is_players[i] == players) {
+            chosen.push_back(planned_.score.notes[i].track_idx == track && planned_.is_players[i] == players);
+        return chosen;
+    }
+
+    f64 level_db(const std::vector<bool>& chosen, u8 program) const {
+        f64 sum = 0, count = 0;
+        for (std::size_t i = 0; i < chosen.size(); ++i)
+            if (chosen[i]) {
                 sum += planned_.score.notes[i].velocity;
                 ++count;
             }
         return (count > 0 ? decibels(sum / count) : 0) + correction_db(program);
+    }
+
+    f64 fullness_db(const std::vector<bool>& chosen) const {
+        return 10 * std::log10(std::max(keys_at_once(planned_.score, chosen), 1.0));
     }
 
     u16 add_track(PerformanceTrack track) {
@@ -96,12 +107,14 @@ private:
                     add_track({TrackRole::Player, info.name, note.channel, program, player_gain, 64, hand});
                 track = tracks.emplace(std::pair(note.track_idx, hand), index).first;
                 result_.used.set(note.channel);
-                loudest = std::max(loudest.value_or(-1000), level_db(note.track_idx, program, true));
+                loudest =
+                    std::max(loudest.value_or(-1000), level_db(notes_of(note.track_idx, true), program));
             }
             const auto strum = strums.find(note.start_tick);
             add_note(note, track->second, strum == strums.end() ? 0 : strum_delay(*strum->second, note));
         }
         result_.players_db = loudest.value_or(0);
+        result_.players_fullness_db = fullness_db(planned_.is_players);
     }
 
     static f64 strum_delay(const design::Strum& strum, const NoteEvent& note) {
@@ -133,7 +146,9 @@ private:
                 const bool is_tune = info.name == tune_track;
                 const u8 program = std::min<u8>(info.program, 127);
                 const f64 below_db = is_tune ? 7 : 1;
-                const f64 gain_db = result_.players_db - below_db - level_db(note.track_idx, program, false);
+                const auto own = notes_of(note.track_idx, false);
+                const f64 gain_db = result_.players_db + result_.players_fullness_db - below_db -
+                                    level_db(own, program) - fullness_db(own);
                 const u8 gain =
                     static_cast<u8>(std::clamp(std::round(std::pow(10, gain_db / 40) * 100), 12.0, 127.0));
                 const TrackRole role = is_tune                    ? TrackRole::Tune

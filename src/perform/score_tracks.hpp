@@ -9,8 +9,9 @@
 namespace zorv {
 
 struct ScoreTracks {
-    Channels used;    // by them, and by the learner
-    f64 players_db{}; // how loud the learner's loudest part is
+    Channels used;             // by them, and by the learner
+    f64 players_db{};          // how loud the notes of the learner's loudest part are
+    f64 players_fullness_db{}; // what chords add to it
 };
 
 /// The learner's tracks get the tone, if there is one. The error says that no channel was left.

@@ -54,6 +54,17 @@ TEST(ComposeBacking, LaysALessonOutInTime) {
     EXPECT_TRUE(std::ranges::is_sorted(performance.notes, {}, &PerformanceNote::start_ms));
 }
 
+TEST(ComposeBacking, IsHeardBelowFullChords) {
+    const auto loudness = [](std::string_view hand, TrackRole role) {
+        const Sample lesson =
+            compile_sample(fmt::format("[A] 2\nrh {} | {}\ntune E5w | E\nch C", hand, hand));
+        const Performance performance = compose(*lesson.def.design, lesson.score).value();
+        return std::ranges::find(performance.tracks, role, &PerformanceTrack::role)->gain;
+    };
+    for (const TrackRole role : {TrackRole::Tune, TrackRole::Pad})
+        EXPECT_GT(loudness("[C4_E_G_C5]w", role), 1.3 * loudness("C4w", role));
+}
+
 TEST(ComposeBacking, RefusesBrokenPlansInWords) {
     const Sample lesson = compile_sample("[A] 1\nrh C4w\nch C");
     LessonDesign design = *lesson.def.design;
