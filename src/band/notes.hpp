@@ -45,6 +45,8 @@ struct LaneHit {
     bool on_beat = true;
 };
 
+constexpr u8 highest_bass = 50;
+
 /// What a lane has to play, and where it writes its notes.
 struct LanePart {
     Ensemble& ensemble;
@@ -55,7 +57,12 @@ struct LanePart {
     u64 channel_index{};
     std::vector<LaneHit> hits;
 
-    const BandInstrument& instrument() const { return *lane.instrument; }
+    /// A bass keeps to the keys of one, whatever else its instrument can reach.
+    BandInstrument instrument() const {
+        BandInstrument own = *lane.instrument;
+        if (lane.kind == LaneKind::Bass) own.highest = std::min(own.highest, highest_bass);
+        return own;
+    }
     std::span<const KeyRange> player_ranges(std::size_t chord) const { return plan.player_ranges[chord]; }
     const PlanBeat& beat_of(const LaneHit& hit) const { return plan.bars[hit.bar].beats[hit.beat]; }
 

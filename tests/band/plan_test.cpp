@@ -1,5 +1,6 @@
 #include "band/chords.hpp"
 #include "band/plan.hpp"
+#include "band/render.hpp"
 #include "band/voicing.hpp"
 
 #include <fmt/format.h>
@@ -144,6 +145,14 @@ TEST(BandPlan, HearsHarmonyAndLearner) {
     EXPECT_EQ(ranges(1), "48-48 72-72 ");
     EXPECT_EQ(ranges(2), "60-62 90-90 ");
     EXPECT_EQ(ranges(3), "10-10 ");
+}
+
+TEST(Bass, PlaysABoogieInOneLine) {
+    const BandRequest boogie = request("boogietrain");
+    std::vector<int> line; // of the first bar, up and down
+    for (const BandEvent& event : render_band(boogie).value().events)
+        if (event.channel == boogie.channels[0] && event.tick < 1900) line.push_back(event.key - 36);
+    EXPECT_THAT(line, ElementsAre(0, 4, 7, 9, 12, 9, 7, 4));
 }
 
 TEST(Voicing, TakesTheBestLyingKeys) {

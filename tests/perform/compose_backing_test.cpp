@@ -57,7 +57,7 @@ TEST(ComposeBacking, LaysALessonOutInTime) {
 TEST(ComposeBacking, IsHeardBelowFullChords) {
     const auto loudness = [](std::string_view hand, TrackRole role) {
         const Sample lesson =
-            compile_sample(fmt::format("[A] 2\nrh {} | {}\ntune E5w | E\nch C", hand, hand));
+            compile_sample(fmt::format("[A] 2\nrh {} | {}\ntune E5w | Ew\nch C | C", hand, hand));
         const Performance performance = compose(*lesson.def.design, lesson.score).value();
         return std::ranges::find(performance.tracks, role, &PerformanceTrack::role)->gain;
     };

@@ -45,14 +45,15 @@ private:
     /// Where the chord's degrees count from: its root, also when another of its notes lies below.
     int degree_root(std::size_t chord) const {
         const BandChord& sounding = plan_.chords[chord];
-        return root_key(chord) + (sounding.root + 12 - sounding.sounding_bass()) % 12;
+        return chords_key_ + (sounding.root + 12 - sounding.sounding_bass()) % 12;
     }
 
     void segment(const LaneHit& hit, u64 start, u64 end, std::size_t chord) {
         const bool is_hit = start == hit.start, first = is_hit && hit.on_beat && hit.beat == 0;
         const bool changes =
             chord != previous_chord_ || (hit.symbol == 'w' && first && start == plan_.chords[chord].tick);
-        const int key = changes ? root_key(chord) : key_for(hit, chord);
+        if (changes) chords_key_ = root_key(chord);
+        const int key = changes ? chords_key_ : key_for(hit, chord);
         previous_key_ = key;
         previous_chord_ = chord;
 
@@ -67,22 +68,25 @@ private:
     }
 
     int key_for(const LaneHit& hit, std::size_t chord) {
-        const int root = degree_root(chord);
-        const auto degree = [&](u8 number) {
-            return int{chord_degree_interval(plan_.chords[chord], number, plan_.key)};
-        };
         switch (hit.symbol) {
         case '1':
-        case 'g': return root_key(chord);
-        case '5': {
-            const int below = root + degree(5) - 12;
-            return below >= instrument_.lowest ? below : fold(root + degree(5), instrument_);
-        }
+        case 'g': return chords_key_;
         case 'a': return approach(hit, chord);
         case 'w': return walk(hit, chord);
-        case '9': return fold(root + degree(2) + 12, instrument_);
-        default: return fold(root + degree(static_cast<u8>(hit.symbol - '0')), instrument_);
+        default: return degree_key(hit.symbol - '0', chord);
         }
+    }
+
+    /// From the root a line goes down to the fifth, and what follows stays there. Elsewhere it keeps above.
+    int degree_key(int degree, std::size_t chord) const {
+        const auto interval = [&](int number) {
+            return int{chord_degree_interval(plan_.chords[chord], static_cast<u8>(number), plan_.key)};
+        };
+        const int root = degree_root(chord);
+        const int key = root + (degree == 9 ? 12 + interval(2) : interval(degree));
+        const bool is_low = previous_key_ < root || (previous_key_ == root && degree == 5);
+        const bool goes_below = is_low && degree >= 5 && degree <= 8 && key - 12 >= instrument_.lowest;
+        return fold(goes_below ? key - 12 : key, instrument_);
     }
 
     /// A note that leads into the next chord.
@@ -133,8 +137,8 @@ private:
 
     const LanePart& part_;
     const BandPlan& plan_;
-    const BandInstrument& instrument_;
-    int previous_key_;
+    const BandInstrument instrument_;
+    int previous_key_, chords_key_ = 0;
     std::optional<std::size_t> previous_chord_;
 };
 

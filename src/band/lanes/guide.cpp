@@ -24,7 +24,7 @@ u16 pitch_classes_of(const std::array<u32, 256>& held) {
 } // namespace
 
 void play_guide(const LanePart& part) {
-    const BandInstrument& instrument = part.instrument();
+    const BandInstrument instrument = part.instrument();
     const f32 target = targets[static_cast<u8>(part.lane.reg)];
     SoundingKeys player(part.plan.request.player_notes);
     std::optional<int> previous;

@@ -73,7 +73,7 @@ private:
 
     /// In the octave that the instrument has and the learner leaves free.
     std::optional<int> place(int key, std::span<const KeyRange> avoid) const {
-        const auto& [name, program, lowest, highest] = part_.instrument();
+        const auto [name, program, lowest, highest] = part_.instrument();
         for (const int octaves : {0, 12, -12, 24, -24}) {
             const int moved = key + octaves;
             if (moved >= lowest && moved <= highest && !is_in_any(avoid, moved)) return moved;
