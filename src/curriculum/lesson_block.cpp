@@ -357,9 +357,6 @@ Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing)
     lesson.band = band->before;
     lesson.density = *density;
     lesson.count_in = saturate<u8>(TRY(number<f64>(lesson, "count", count_in)));
-    if (const auto spec = split_once(lesson.field("spec"), '|'))
-        for (const std::string_view name : split_trimmed(spec->before, ','))
-            lesson.deviates.emplace_back(name);
     return {};
 }
 

@@ -110,7 +110,6 @@ struct LessonSrc {
     std::vector<u8> free_pcs;
     std::vector<std::string> form;          // names of sections in playing order
     std::vector<std::vector<Section>> sets; // each holds all sections
-    std::vector<std::string> deviates;      // fields in which the lesson departs from its plan
 
     /// The header's text under this key, or nothing.
     std::string_view field(std::string_view key) const;

@@ -249,7 +249,9 @@ std::optional<ChordSymbol> parse_chord(std::string_view text) {
 
 PlanQuality ChordSymbol::family() const {
     switch (quality) {
-    case ChordQuality::Minor: return PlanQuality::Minor;
+    case ChordQuality::Minor:
+    case ChordQuality::MinorSixth:
+    case ChordQuality::MinorMajor7: return PlanQuality::Minor;
     case ChordQuality::Diminished:
     case ChordQuality::Diminished7: return PlanQuality::Diminished;
     case ChordQuality::Dominant7:

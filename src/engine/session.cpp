@@ -29,7 +29,7 @@ PracticeSession::PracticeSession(SongScore score, SessionConfig config)
     : PracticeSession(std::make_shared<const SongScore>(std::move(score)), std::move(config)) {}
 
 void PracticeSession::advance(f64 elapsed_ms, SessionEvents& due) {
-    if (!(elapsed_ms > 0) || !std::isfinite(elapsed_ms) || paused_ || finished_) return;
+    if (!(elapsed_ms > 0) || !std::isfinite(elapsed_ms) || finished_) return;
     if (!started_) playback_.restate_programs(origin_ms_, config_, due);
     started_ = true;
     elapsed_ms_ += elapsed_ms;
@@ -126,7 +126,7 @@ void PracticeSession::restart() {
     playback_.set_count_in(*score_, config_.count_in_bars, start_ms);
     playhead_ms_ = start_ms - playback_.count_in_ms();
     elapsed_ms_ = 0;
-    paused_ = finished_ = started_ = false;
+    finished_ = started_ = false;
     forget_playing();
     input_log_.clear();
     graded_log_.clear();
@@ -273,29 +273,15 @@ SessionStatus PracticeSession::status() const {
         for (u64 i = step->first; i < step->end; ++i)
             if (notes_[i].grade == NoteGrade::Pending &&
                 std::ranges::count(status.waiting_pitches, notes_[i].pitch) == 0)
-                status.waiting_pitches.push_back(notes_[i].pitch); // in the order in which they are written
-    status.recent_graded.assign(graded_log_.end() - std::min<i64>(graded_log_.size(), 8), graded_log_.end());
-    status.playhead_ms = playhead_ms_;
-    status.duration_ms = duration_ms_;
-    status.tempo_factor = config_.tempo_factor;
+                status.waiting_pitches.push_back(notes_[i].pitch);
     f64 earned = 0;
     for (const NoteGrade grade : {NoteGrade::Perfect, NoteGrade::Good, NoteGrade::Early, NoteGrade::Late}) {
-        status.graded += count(grade);
+        status.hits += count(grade);
         earned += accuracy_weight(grade) * count(grade);
     }
     status.missed = count(NoteGrade::Missed);
-    status.wrong = wrong_notes_;
-    status.total_targets = notes_.size();
-    const f64 judged = status.graded + status.missed + 0.5 * status.wrong;
+    const f64 judged = status.hits + status.missed + 0.5 * wrong_notes_;
     status.accuracy_pct = judged == 0 ? 100 : std::min(earned / std::max(judged, 1.0) * 100, 100.0);
-    status.combo = combo_;
-    status.best_combo = best_combo_;
-    status.paused = paused_;
-    status.finished = finished_;
-    status.counting_in = counting_in();
-    status.waiting = waiting_;
-    status.mode = config_.mode;
-    status.hand_filter = config_.hand_filter;
     return status;
 }
 

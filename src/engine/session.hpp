@@ -46,31 +46,16 @@ struct FreeRegion {
 /// The notes to be struck together next, as those who listen to a guitar or bass need them.
 struct ChordTarget {
     f64 time_ms{};
-    std::vector<u8> pitches;     // ascending, each once
-    u64 first_index{};           // in note_results()
-    f64 since_last_attempt_ms{}; // infinite when there was none
-    bool same_as_last{};         // the same pitches as the last attempt
+    std::vector<u8> pitches; // ascending, each once
+    u64 first_index{};       // in note_results()
 };
 
+/// How the player does so far.
 struct SessionStatus {
-    std::vector<u8> waiting_pitches;
-    std::vector<GradedEvent> recent_graded; // the last 8 that nobody has taken yet
-    f64 playhead_ms{};
-    f64 duration_ms{};
-    f64 tempo_factor{};
-    u64 graded{};
+    std::vector<u8> waiting_pitches; // in the order in which they are written
+    u64 hits{};
     u64 missed{};
-    u64 wrong{};
-    u64 total_targets{};
     f64 accuracy_pct{};
-    u32 combo{};
-    u32 best_combo{};
-    bool paused{};
-    bool finished{};
-    bool counting_in{};
-    bool waiting{};
-    PracticeMode mode{};
-    HandFilter hand_filter{};
 };
 
 class PracticeSession {
@@ -84,7 +69,6 @@ public:
     void advance(f64 elapsed_ms, SessionEvents& due); // wall time, any length
     void seek(f64 to_ms, SessionEvents& due);
     void restart(); // silence what sounds yourself
-    void set_paused(bool paused) { paused_ = paused; }
 
     // The player. `latency_ms` is how long ago the note was really played.
     void handle_input(const PlayedInputEvent& event, f64 latency_ms = 0);
@@ -108,8 +92,6 @@ public:
     /// What accompanies the player stands here: behind the playhead when that leapt ahead at a free pace.
     f64 accompaniment_ms() const { return playback_.position_ms(); }
     f64 duration_ms() const { return duration_ms_; }
-    f64 start_position_ms() const { return start_position_ms_; }
-    bool paused() const { return paused_; }
     bool finished() const { return finished_; }
     bool waiting() const { return waiting_; } // for the player, in wait mode
     bool counting_in() const;
@@ -211,7 +193,6 @@ private:
     f64 waited_ms_{};  // wall time at the current step
     f64 latency_ms_{}; // of the player's input
     bool started_{};
-    bool paused_{};
     bool waiting_{};
     bool finished_{};
 

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace zorv {
 
@@ -284,7 +283,7 @@ void PracticeSession::remember_attempt(const Pitches& pitches) {
 }
 
 std::optional<PracticeSession::Step> PracticeSession::step_to_strike(f64 before_ms, f64 after_ms) const {
-    if (!leniency_.strummed || finished_ || paused_ || config_.mode == PracticeMode::DemoListen) return {};
+    if (!leniency_.strummed || finished_ || config_.mode == PracticeMode::DemoListen) return {};
     u64 first = next_pending_;
     if (config_.mode == PracticeMode::Continuous)
         while (first < notes_.size() && notes_[first].time_ms + after_ms < playhead_ms_) ++first;
@@ -296,15 +295,10 @@ std::optional<PracticeSession::Step> PracticeSession::step_to_strike(f64 before_
 std::vector<ChordTarget> PracticeSession::upcoming_steps(f64 lookahead_ms) const {
     std::vector<ChordTarget> targets;
     auto step = step_to_strike(lookahead_ms, leniency_.missed_after(config_.tempo_factor));
-    if (!step) return targets;
-    const Pitches first = step->pitches;
-    const f64 since_ms =
-        attempt_at_ms_ ? elapsed_ms_ - *attempt_at_ms_ : std::numeric_limits<f64>::infinity();
     const u64 most = config_.mode == PracticeMode::Continuous ? 3 : 1;
     while (step && targets.size() < most &&
            (targets.empty() || step->time_ms <= playhead_ms_ + lookahead_ms)) {
-        const Pitches& last = targets.empty() ? attempt_ : first;
-        targets.push_back({step->time_ms, list(step->pitches), step->first, since_ms, step->pitches == last});
+        targets.push_back({step->time_ms, list(step->pitches), step->first});
         step = step_from(step->end);
     }
     return targets;

@@ -266,6 +266,17 @@ TEST(LessonText, MovesChordNames) {
     for (const std::string_view refused : {"H7", "Cm11", "C/H", "cm", ""}) EXPECT_FALSE(parse_chord(refused));
 }
 
+TEST(LessonText, AChordsFamilyHasItsThird) {
+    using enum PlanQuality;
+    for (u8 i = 0; i < chord_quality_count; ++i) {
+        const ChordSymbol chord{.quality = static_cast<ChordQuality>(i)};
+        const PlanQuality family = chord.family();
+        const bool is_minor =
+            family == Minor || family == Minor7 || family == Diminished || family == HalfDiminished7;
+        EXPECT_EQ(is_minor, chord.has_tone(3)) << chord_suffix(chord.quality);
+    }
+}
+
 TEST(LessonText, ReadsSongsWithTheirDefaults) {
     std::string text = replaced(unit_text, unit_text.substr(0, unit_text.find("sub Sub")),
                                 "songs  piano \nsong s1 \"Ode\"\nlevel 2\ngenre Classical\n");

@@ -166,7 +166,7 @@ TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {
     heard();
     const auto ended = replace_session(*state, nullptr);
     EXPECT_EQ(ended.get(), &live);
-    EXPECT_EQ(live.session.status().graded, 1u);
+    EXPECT_EQ(live.session.status().hits, 1u);
     EXPECT_THAT(heard(), ElementsAre(text_of(C::all_notes_off()), text_of(C::program_change(0, 0))));
     EXPECT_THAT(midi->take_sent(), Contains(ElementsAre(0xB3, 123, 0)));
     EXPECT_THAT(state->input.held().pitches, IsEmpty());
@@ -199,8 +199,8 @@ TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
     press(*state, {61, 100});
     release(*state, 60);
     live.paused = false;
-    EXPECT_EQ(live.session.status().wrong, 0u);
-    EXPECT_EQ(live.session.status().graded, 1u);
+    EXPECT_EQ(live.session.wrong_notes(), 0u);
+    EXPECT_EQ(live.session.status().hits, 1u);
     EXPECT_TRUE(live.session.note_results()[0].released_at_ms) << "let go in the pause";
 
     state->input.latency_ms = 150;
@@ -370,7 +370,7 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
         wait_until([&] { return state->input.held().pitches.empty(); });
         advance(*session, 1000);
     }
-    EXPECT_EQ(session->session.status().graded, 2u);
+    EXPECT_EQ(session->session.status().hits, 2u);
     EXPECT_TRUE(session->session.finished());
 }
 

@@ -331,7 +331,7 @@ TEST(PracticeSession, CountsInBeforeItsStart) {
     practice.until(-3000);
     const SessionEvent accent{Kind::Click, 1}, beat{Kind::Click, 0}, piano{Kind::Program};
     EXPECT_THAT(practice.heard, ElementsAre(piano, accent, beat, beat));
-    EXPECT_TRUE(practice.status().counting_in);
+    EXPECT_TRUE(practice.counting_in());
 
     // Before a later start the clock must run through the count-in too, even at a free pace.
     config.mode = PracticeMode::WaitForNotes;
@@ -460,9 +460,6 @@ TEST(PracticeSession, TellsAListenerWhatToExpect) {
     EXPECT_THAT(steps[0].pitches, ElementsAre(40, 47));
     EXPECT_EQ(steps[1].time_ms, 1100);
     EXPECT_THAT(steps[2].pitches, ElementsAre(40, 50));
-    EXPECT_FALSE(steps[0].same_as_last);
-    practice.press(40).press(47).until(1090);
-    EXPECT_EQ(practice.upcoming_steps(170)[0].since_last_attempt_ms, 100);
     EXPECT_THAT(Practice(test::piece({{0, 60}}), running).upcoming_steps(170), IsEmpty());
 }
 
@@ -604,16 +601,15 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
             case 1: practice.set_tempo_factor(pick(1, 20) / 10.0); break;
             case 2: practice.set_loop({{somewhere_ms, somewhere_ms + pick(0, 5000)}}), jumped = true; break;
             case 3: practice.set_loop({}), jumped = true; break;
-            case 4: practice.set_paused(pick(0, 1)); break;
-            case 5: practice.pedal(pick(0, 1)); break;
-            case 6: practice.set_free_regions({{somewhere_ms, somewhere_ms + 1000}}); break;
-            case 7: practice.set_accompaniment(pick(0, 1)); break;
-            case 8:
+            case 4: practice.pedal(pick(0, 1)); break;
+            case 5: practice.set_free_regions({{somewhere_ms, somewhere_ms + 1000}}); break;
+            case 6: practice.set_accompaniment(pick(0, 1)); break;
+            case 7:
                 practice.heard.push_back({Kind::AllNotesOff});
                 pick(0, 1) ? practice.restart() : practice.set_start_position(somewhere_ms);
                 jumped = true;
                 break;
-            case 9: {
+            case 8: {
                 SessionConfig config = practice.config();
                 config.mode = static_cast<PracticeMode>(pick(0, 2));
                 config.hand_filter = static_cast<HandFilter>(pick(0, 2));
@@ -644,7 +640,7 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
             }
             const SessionStatus status = practice.status();
             ASSERT_EQ(status.missed, counts[5]);
-            ASSERT_EQ(status.graded, counts[1] + counts[2] + counts[3] + counts[4]);
+            ASSERT_EQ(status.hits, counts[1] + counts[2] + counts[3] + counts[4]);
             ASSERT_TRUE(status.accuracy_pct >= 0 && status.accuracy_pct <= 100) << status.accuracy_pct;
             ASSERT_LE(practice.summary().total_score, 200 * grades.size());
         }
@@ -660,7 +656,6 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
 
         practice.heard.clear();
         practice.set_loop({});
-        practice.set_paused(false);
         for (int i = 0; i < 1000 && !practice.finished(); ++i) {
             for (const u8 pitch : practice.status().waiting_pitches) practice.press(pitch);
             practice.advance(500, practice.heard);

@@ -15,35 +15,36 @@ namespace zorv {
 namespace {
 
 void describe(const LiveSession& live, TelemetryFrame& frame) {
-    const SessionStatus status = live.session.status();
+    const PracticeSession& session = live.session;
+    const SessionStatus status = session.status();
     frame.has_active_session = true;
     frame.session_id = live.id;
     frame.source_type = live.source_type;
     frame.source_id = live.source_id;
     frame.instrument = live.instrument;
-    frame.playhead_ms = status.playhead_ms;
-    frame.duration_ms = status.duration_ms;
+    frame.playhead_ms = session.playhead_ms();
+    frame.duration_ms = session.duration_ms();
     frame.is_playing = live.is_playing();
     frame.is_paused = live.paused;
-    frame.is_waiting_for_input = status.waiting;
-    frame.is_finished = status.finished;
-    frame.in_count_in = status.counting_in;
+    frame.is_waiting_for_input = session.waiting();
+    frame.is_finished = session.finished();
+    frame.in_count_in = session.counting_in();
     frame.waiting_pitches = status.waiting_pitches;
-    frame.current_combo = status.combo;
+    frame.current_combo = session.combo();
     frame.accuracy_pct = status.accuracy_pct;
-    frame.notes_hit = status.graded;
+    frame.notes_hit = status.hits;
     frame.notes_missed = status.missed;
-    frame.notes_wrong = status.wrong;
+    frame.notes_wrong = session.wrong_notes();
     frame.recent_flashes = live.flashes;
-    for (const NoteResult& note : live.session.note_results())
+    for (const NoteResult& note : session.note_results())
         frame.note_outcomes.insert_or_assign(note.note_id, note.grade);
-    if (!live.free_play) frame.live_score = live.session.live_score();
-    if (live.plan) frame.activity = evaluate_activity(*live.plan, live.session, status.finished);
+    if (!live.free_play) frame.live_score = session.live_score();
+    if (live.plan) frame.activity = evaluate_activity(*live.plan, session, session.finished());
     if (const auto& duel = live.duel) {
         frame.bot_name = duel->opponent.display_name;
         if (duel->run) {
-            frame.player_live_score = duel_points(duel->kind, live.session.duel_measures()).total;
-            frame.bot_live_score = duel->rival_points(live.session);
+            frame.player_live_score = duel_points(duel->kind, session.duel_measures()).total;
+            frame.bot_live_score = duel->rival_points(session);
         }
     }
     if (frame.activity && frame.activity->rival_points) { // on a lesson's stage other rules hold
