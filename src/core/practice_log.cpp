@@ -138,9 +138,13 @@ StreakState PracticeLog::count(WallDay today) const {
 StreakState PracticeLog::count_through(const std::string& end) const {
     StreakState streak = before;
     auto change = targets.begin();
-    const auto change_targets = [&](const std::string& day) {
-        for (; change != targets.end() && change->first <= day; ++change)
-            streak.set_weekly_target(change->second.target, *parse_day(change->first));
+    const auto change_targets = [&](const std::string& day, bool is_over) {
+        for (; change != targets.end() && change->first <= day; ++change) {
+            const u8 target = change->second.target;
+            // What the day earns by the easier target stays earned.
+            if (!is_over && change->first == day && target > streak.weekly_target) return;
+            streak.set_weekly_target(target, *parse_day(change->first));
+        }
     };
     std::optional<i32> clock;
     for (const auto& [key, entry] : days) {
@@ -150,10 +154,10 @@ StreakState PracticeLog::count_through(const std::string& end) const {
         if (clock && entry.minutes_ahead && *entry.minutes_ahead - *clock >= half_a_day)
             streak.days.try_emplace(day_text(day - one_day), StreakDay::Rest);
         if (entry.minutes_ahead) clock = entry.minutes_ahead;
-        change_targets(key);
+        change_targets(key, false);
         for (int session = 0; session < entry.sessions; ++session) streak.record_practice(day);
     }
-    change_targets(end);
+    change_targets(end, true);
     return streak;
 }
 

@@ -232,6 +232,7 @@ struct AccountSyncBundle {
     std::optional<PracticeLog> practice_log; // older programs send none
 };
 JSON_RECORD(AccountSyncBundle, KEY(schema_version), KEY(exported_at), KEY(account), KEY(settings),
-            KEY(lesson_progress), KEY(ratings), KEY(shop_unlocks), KEY(achievements), KEY(practice_log, Omit))
+            KEY(lesson_progress), KEY(ratings), KEY(shop_unlocks), KEY(achievements),
+            KEY(practice_log, Dflt | Omit))
 
 } // namespace zorv

@@ -66,6 +66,16 @@ TEST(PracticeLog, ADayThatTheCalendarSkippedIsNotMissed) {
     }
 }
 
+TEST(PracticeLog, AHarderTargetTakesNoRestDayBack) {
+    PracticeLog log;
+    log.set_weekly_target(3, monday);
+    for (int day = 0; day < 3; ++day) log.practise(after(day));
+    EXPECT_EQ(log.count(after(2)).rest_days, 1);
+    log.set_weekly_target(7, after(2));
+    EXPECT_EQ(log.count(after(2)).rest_days, 1);
+    EXPECT_EQ(log.count(after(2)).weekly_target, 7);
+}
+
 TEST(PracticeLog, AWrongClockCostsNothing) {
     for (const Day wrong : {after(12), after(4000), Day{}}) {
         PracticeLog log = log_of(0, 9);
