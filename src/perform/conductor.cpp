@@ -117,8 +117,7 @@ void Conductor::count_in(const PracticeSession& session, f64 step_ms, SessionEve
     if (!count_in_position_ms_ || *count_in_position_ms_ > at_ms) {
         stop(due);
         count_in_position_ms_ = at_ms - step_ms - just_before_ms;
-        due.push_back({SessionEvent::Controller, percussion_channel, volume_controller,
-                       midi_value(std::clamp(levels_.metronome, 0.0, 1.0) * 127)});
+        due.push_back({SessionEvent::Controller, percussion_channel, volume_controller, metronome_volume()});
     }
     for (const CountInClick& click : composed.clicks) {
         const f64 click_ms = (click.at_ms + later_ms) * stretch;
@@ -271,7 +270,7 @@ bool Conductor::is_heard(const PerformanceTrack& track, f64 at_ms) const {
         return !waits() || std::ranges::any_of(performance_.echoes,
                                                [&](const Echo& echo) { return echo.call.contains(at_ms); });
     case TrackRole::Idea: return is_demo;
-    default: return !waits() && cast_.accompaniment;
+    default: return is_band_heard();
     }
 }
 
@@ -281,7 +280,13 @@ bool Conductor::is_players(u8 channel) const {
     });
 }
 
+u8 Conductor::metronome_volume() const { return midi_value(std::clamp(levels_.metronome, 0.0, 1.0) * 127); }
+
+bool Conductor::is_band_heard() const { return !waits() && cast_.accompaniment && levels_.accompaniment > 0; }
+
+/// Without a band the drums' channel belongs to the metronome.
 u8 Conductor::volume(u8 channel, f64 value) const {
+    if (channel == percussion_channel && !is_band_heard()) return metronome_volume();
     const f64 instrument = std::clamp(levels_.instrument, 0.0, 1.0) / usual_instrument_level;
     const f64 accompaniment = std::clamp(levels_.accompaniment, 0.0, 1.0) / usual_accompaniment_level;
     return midi_value(value * instrument * (is_players(channel) ? 1 : accompaniment));

@@ -59,9 +59,11 @@ private:
     void hold_pad(f64 position_ms, f64 waited_ms, SessionEvents& due);
 
     bool is_heard(const PerformanceTrack& track, f64 at_ms) const;
+    bool is_band_heard() const;
     bool waits() const { return cast_.mode == PracticeMode::WaitForNotes; }
     bool is_players(u8 channel) const;
     u8 volume(u8 channel, f64 value) const;
+    u8 metronome_volume() const;
     void start(u8 channel, u8 pitch, u8 velocity, f64 end_ms, bool is_pad, SessionEvents& due);
     void end_notes(f64 until_ms, SessionEvents& due);
     void end_pad(SessionEvents& due);

@@ -214,6 +214,24 @@ TEST(Conductor, StrikesTogetherWithALearnerAtTheirOwnPace) {
     EXPECT_FALSE(is_down(50));
 }
 
+TEST(Conductor, LeavesTheMetronomeItsVolumeWhenTheBandIsSilent) {
+    Practice practice(test::piece({{0, 60}, {4000, 62}}), {.count_in_bars = 0});
+    const auto drums_volume = [&](bool band, f64 band_level) {
+        practice.session.set_accompaniment(band);
+        practice.conductor.set_levels({0.8, band_level, 1});
+        SessionEvents due;
+        practice.conductor.advance(practice.session, {}, 2, true, due);
+        const auto is_volume = [](const SessionEvent& event) {
+            return event.kind == E::Controller && event.channel == 9 && event.data1 == 7;
+        };
+        const auto last = std::ranges::find_if(due.rbegin(), due.rend(), is_volume);
+        return last == due.rend() ? -1 : last->data2;
+    };
+    EXPECT_EQ(drums_volume(false, 0.8), 127);
+    EXPECT_EQ(drums_volume(true, 0), 127);
+    EXPECT_LT(drums_volume(true, 0.8), 100);
+}
+
 TEST(Conductor, CountsInWhereverAPracticeBegins) {
     std::vector<test::Note> notes;
     for (int i = 0; i < 16; ++i) notes.push_back({500.0 * i, 60 + i});

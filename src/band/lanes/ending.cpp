@@ -17,18 +17,18 @@ bool has(std::span<const u8> keys, u8 key) { return std::ranges::find(keys, key)
 
 class EndingPlayer {
 public:
-    EndingPlayer(const LanePart& part, const PlanBar& bar)
-        : part_(part), bar_(bar), ending_(part.plan.style.ending), velocity_(ending_ == Ending::Button ? 98
-                                                                             : ending_ == Ending::Fade ? 66
-                                                                                                       : 92) {
-    }
+    EndingPlayer(const LanePart& part, const PlanBar& bar, u64 start)
+        : part_(part), bar_(bar), start_(start), ending_(part.plan.style.ending),
+          velocity_(ending_ == Ending::Button ? 98
+                    : ending_ == Ending::Fade ? 66
+                                              : 92) {}
 
     void play() {
         if (part_.lane.kind == LaneKind::Drum) return play_drum();
-        chord_ = part_.plan.chord_at(bar_.start);
+        chord_ = part_.plan.chord_at(start_);
         const u64 longest = ending_ == Ending::Button ? bar_.beats.front().length / 3 : bar_.length();
-        held_ = std::max<u64>(
-            std::min(std::min(bar_.end, part_.plan.chord_end(chord_)) - bar_.start, longest), 1);
+        held_ =
+            std::max<u64>(std::min(std::min(bar_.end, part_.plan.chord_end(chord_)) - start_, longest), 1);
         switch (part_.lane.kind) {
         case LaneKind::Bass: return play_bass();
         case LaneKind::Chords:
@@ -43,13 +43,13 @@ private:
     void play_drum() {
         const u8 key = part_.lane.drum_key;
         if (has(ending_drums, key) || (ending_ == Ending::Button && has(button_drums, key)))
-            part_.add(bar_.start, bar_.length() / 2, key, velocity_, 9);
+            part_.add(start_, bar_.length() / 2, key, velocity_, 9);
     }
 
     void play_bass() {
         const u8 key = pick(chord().sounding_bass(), 38);
         if (ending_ != Ending::Tag || bar_.beats.size() < 3 || part_.plan.chord_end(chord_) < bar_.end)
-            return part_.add(bar_.start, held_, key, velocity_, 100);
+            return part_.add(start_, held_, key, velocity_, 100);
         const int fifth = key < part_.instrument().lowest + 5 ? key + 7 : key - 5;
         const PlanBeat &one = bar_.beats[0], &two = bar_.beats[1], &three = bar_.beats[2];
         // The end of the piece is as loud in every style, whatever the lane's volume.
@@ -68,12 +68,12 @@ private:
         const std::vector<u8> previous(last ? 1 : 0, last.value_or(0));
         for (const u8 key : voice_chord({chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(),
                                          previous, part_.player_ranges(chord_)}))
-            part_.add(bar_.start, held_, key, velocity_ * 0.9f, 60);
+            part_.add(start_, held_, key, velocity_ * 0.9f, 60);
     }
 
     void play_line() {
         const u8 key = pick(chord().root, 65);
-        if (!is_in_any(part_.player_ranges(chord_), key)) part_.add(bar_.start, held_, key, 72, 20);
+        if (!is_in_any(part_.player_ranges(chord_), key)) part_.add(start_, held_, key, 72, 20);
     }
 
     const BandChord& chord() const { return part_.plan.chords[chord_]; }
@@ -95,6 +95,7 @@ private:
 
     const LanePart& part_;
     const PlanBar& bar_;
+    const u64 start_;
     const Ending ending_;
     const f32 velocity_;
     std::size_t chord_ = 0;
@@ -103,6 +104,15 @@ private:
 
 } // namespace
 
-void play_ending(const LanePart& part, const PlanBar& bar) { EndingPlayer(part, bar).play(); }
+void play_ending(const LanePart& part, const PlanBar& bar) {
+    EndingPlayer(part, bar, bar.start).play();
+    if (part.plan.style.ending != Ending::Button) return;
+    // Nobody has to end alone: who is still playing gets a second stroke with their last note.
+    const auto& notes = part.plan.request.player_notes;
+    const auto next = std::ranges::lower_bound(notes, bar.end, {}, &PlayerNote::tick);
+    if (next == notes.begin()) return;
+    const u64 last = std::prev(next)->tick;
+    if (last >= bar.start + bar.beats.front().length / 2) EndingPlayer(part, bar, last).play();
+}
 
 } // namespace zorv::band
