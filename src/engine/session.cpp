@@ -12,7 +12,6 @@ namespace zorv {
 namespace {
 
 constexpr f64 forever = std::numeric_limits<f64>::infinity();
-constexpr f64 last_note_rings_ms = rules::match_window_ms + 10; // the last note must still be playable
 
 } // namespace
 
@@ -21,7 +20,7 @@ PracticeSession::PracticeSession(std::shared_ptr<const SongScore> score, Session
       playback_(*score_, config_.hand_filter), notes_(notes_to_play(*score_, config_.hand_filter)) {
     grades_[static_cast<u8>(NoteGrade::Pending)] = notes_.size();
     duration_ms_ = std::max({score_->duration_ms, playback_.end_ms(), 1.0});
-    if (!notes_.empty()) extend_duration(notes_.back().time_ms + last_note_rings_ms);
+    expect_latency(0);
     restart();
 }
 

@@ -18,7 +18,13 @@ f64 believed(f64 latency_ms) {
 
 } // namespace
 
-void PracticeSession::expect_latency(f64 latency_ms) { latency_ms_ = std::max(believed(latency_ms), 0.0); }
+void PracticeSession::expect_latency(f64 latency_ms) {
+    latency_ms_ = std::max(believed(latency_ms), 0.0);
+    constexpr f64 spare_ms = 10;
+    if (!notes_.empty()) // the last one must still be playable, and heard
+        extend_duration(notes_.back().time_ms + rules::match_window_ms + rules::fastest * latency_ms_ +
+                        spare_ms);
+}
 
 void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms) {
     input_log_.push_back(event);

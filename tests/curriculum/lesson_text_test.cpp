@@ -269,7 +269,8 @@ TEST(LessonText, MovesChordNames) {
 TEST(LessonText, AChordsFamilyHasItsThird) {
     using enum PlanQuality;
     for (u8 i = 0; i < chord_quality_count; ++i) {
-        const ChordSymbol chord{.quality = static_cast<ChordQuality>(i)};
+        ChordSymbol chord;
+        chord.quality = static_cast<ChordQuality>(i);
         const PlanQuality family = chord.family();
         const bool is_minor =
             family == Minor || family == Minor7 || family == Diminished || family == HalfDiminished7;

@@ -97,6 +97,12 @@ TEST(PracticeSession, GradesByDistanceWhileTheClockRuns) {
     }
 }
 
+TEST(PracticeSession, WaitsAtTheEndForWhatIsHeardLate) {
+    Practice practice(test::piece({{1000, 60, 100}}), running);
+    practice.expect_latency(100);
+    EXPECT_THAT(practice.until(1270).press(60, 100).grades(), ElementsAre(Late));
+}
+
 TEST(PracticeSession, MissesWhatIsNotPlayedInTime) {
     for (const auto& [instrument, tempo, last_ms] : {std::tuple{InstrumentKind::Piano, 1.0, 1180.0},
                                                      {InstrumentKind::Piano, 1.5, 1180.0},
