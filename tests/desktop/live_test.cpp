@@ -99,6 +99,7 @@ TEST_F(Live, ATakeIsRecordedKeptAndPlayedBack) {
     const std::string account = new_account();
     Scheduler scheduler(*state);
     EXPECT_EQ(ask("POST /api/freeplay/voice", R"({"program":200})"), R"(200 {"program":127})");
+    value("PUT /api/accounts/" + account + "/settings", R"({"instrument_volume":0.5})"); // the voice stays
     EXPECT_THAT(ask("POST /api/freeplay/record/start", R"({"account_id":"x","instrument":"piano"})"),
                 StartsWith("404"));
     value("POST /api/freeplay/record/start",

@@ -101,6 +101,11 @@ AccountSettingsDto shown(AppState& state, const AccountSettings& row) {
     return settings;
 }
 
+u8 own_voice(const AccountSettings& row) {
+    const AccountSettingsDto settings = read_settings(row);
+    return tone_program(settings, settings.active_instrument);
+}
+
 Result<AccountSettingsDto, ApiError> change_settings(AppState& state, const std::string& id,
                                                      const json::Value& payload) {
     const auto before = TRY(state.store.get_settings(id));
@@ -114,7 +119,7 @@ Result<AccountSettingsDto, ApiError> change_settings(AppState& state, const std:
         if (const auto outfit = payload[outfit_key].text())
             row.extra_json.make_object().insert_or_assign(std::string(outfit_key), *outfit);
     }));
-    apply_account_settings(state, id);
+    apply_account_settings(state, id, own_voice(before) == own_voice(row));
     return shown(state, row);
 }
 

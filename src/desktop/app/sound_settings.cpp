@@ -40,8 +40,9 @@ void set_levels(AppState& state, const AccountSettingsDto& settings) {
     state.input.latency_ms = clamp_finite(settings.audio_latency_offset_ms, -250.0, 500.0, 0.0);
 }
 
-void set_voices(AppState& state, const AccountSettingsDto& settings) {
-    const u8 voice = tone_program(settings, settings.active_instrument);
+void set_voices(AppState& state, const AccountSettingsDto& settings, bool keep_voice) {
+    const u8 voice =
+        keep_voice ? state.input.voice.load() : tone_program(settings, settings.active_instrument);
     if (voice != state.input.voice) set_voice(state, voice);
     // Who only turns the volume in a lesson keeps the lesson's voice, but not that of a test tone.
     state.session.with([&](const LiveSession* live) {
@@ -134,7 +135,7 @@ MixLevels mix_levels(const AccountSettingsDto& settings) {
     return {settings.instrument_volume, settings.accompaniment_volume, settings.metronome_volume};
 }
 
-void apply_account_settings(AppState& state, const std::string& account_id) {
+void apply_account_settings(AppState& state, const std::string& account_id, bool keep_voice) {
     static std::mutex in_turn; // who comes last has read the newest settings
     std::unique_lock lock(in_turn);
     const auto row = state.store.get_settings(account_id);
@@ -142,7 +143,7 @@ void apply_account_settings(AppState& state, const std::string& account_id) {
         return log::warn(log_target, "No settings for account '{}': {}", account_id, row.error().message());
     const AccountSettingsDto settings = read_settings(*row);
     set_levels(state, settings);
-    set_voices(state, settings);
+    set_voices(state, settings, keep_voice);
     set_strings(state, settings);
     set_band(state, account_id, settings);
     lock.unlock();
