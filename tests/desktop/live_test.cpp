@@ -136,6 +136,17 @@ TEST_F(Live, ATakeIsRecordedKeptAndPlayedBack) {
     state->shut_down();
 }
 
+TEST_F(Live, ATakeKeepsTheVoiceThatWasHeard) {
+    const std::string account = new_account();
+    value(
+        "POST /api/session/start",
+        fmt::format(R"({{"account_id":"{}","source_type":"freeplay","source_id":"","instrument":"guitar"}})",
+                    account));
+    const auto take =
+        value("POST /api/freeplay/record/stop", fmt::format(R"({{"account_id":"{}","title":""}})", account));
+    EXPECT_EQ(state->takes.find(text(take["id"]))->program, 24);
+}
+
 TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
     LiveSession& live = *begin();
     live.started = true;

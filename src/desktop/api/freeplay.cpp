@@ -42,6 +42,12 @@ Result<json::Value, ApiError> start_recording(AppState& state, const FreeplayRec
     return json::Value{{"recording", true}};
 }
 
+/// A session has a voice of its own.
+u8 heard_voice(AppState& state) {
+    return state.session.with(
+        [&](const LiveSession* live) { return live ? live->tone_program : state.input.voice.load(); });
+}
+
 Result<FreeplayTakeDto, ApiError> stop_recording(AppState& state, const FreeplayRecordStopRequest& request) {
     TRY(stored_file(state.paths.recordings_dir(), request.account_id));
     TRY(require_account(state, request.account_id));
@@ -51,7 +57,7 @@ Result<FreeplayTakeDto, ApiError> stop_recording(AppState& state, const Freeplay
     take.meta.instrument = recording.instrument;
     take.meta.duration_ms = recording.duration_ms;
     take.account_id = request.account_id;
-    take.program = state.input.voice;
+    take.program = heard_voice(state);
     take.events = std::move(recording.events);
     auto kept = state.takes.add(std::move(take));
     if (!kept) return fail(ApiError(500, kept.error()));
