@@ -11,14 +11,14 @@
 namespace zorv {
 
 Opened open_endless_practice(AppState& state, const Wish& wish) {
-    const auto& [account, settings, request] = wish;
+    const auto& [account, settings, request, seed] = wish;
     const CourseStanding standing = TRY(course_standing(state, account.id, request.instrument));
     PracticeMemory memory = TRY(practice_memory(state.store, account.id, request.instrument));
     const WaveRequest wanted{
         .instrument = request.instrument,
         .tuning = own_tuning(settings, request.instrument),
         .rating = standing.skill_mu - standing.recent_form, // the learner's model has a form of its own
-        .seed = seed_of(wish),
+        .seed = seed,
         .number = request.wave_index.value_or(1),
         .focus = parse_focus(request.practice_focus.value_or(request.source_id)),
         .learned_skills = standing.learned_skills,
@@ -39,7 +39,7 @@ Opened open_endless_practice(AppState& state, const Wish& wish) {
 }
 
 Opened open_skill_practice(AppState& state, const Wish& wish) {
-    const auto& [account, settings, request] = wish;
+    const auto& [account, settings, request, seed] = wish;
     const CourseStanding standing = TRY(course_standing(state, account.id, request.instrument));
     const auto kind = parse_duel_kind(request.source_id).value_or(DuelKind::SightReading);
     const DuelPieceRequest wanted{
@@ -48,7 +48,7 @@ Opened open_skill_practice(AppState& state, const Wish& wish) {
         .tuning = own_tuning(settings, request.instrument),
         .learned_skills = standing.learned_skills,
         .target_mu = standing.skill_mu,
-        .seed = mix_seeds({seed_of(wish), static_cast<u64>(kind), 0}), // as for a duel of no consequence
+        .seed = mix_seeds({seed, static_cast<u64>(kind), 0}), // as for a duel of no consequence
     };
     const auto memory = TRY(practice_memory(state.store, account.id, request.instrument));
     ComposedPiece piece = compose_duel_piece(wanted, memory.heard);

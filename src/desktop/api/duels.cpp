@@ -57,6 +57,7 @@ std::unique_ptr<LiveSession> open_match(const Wish& wish, DuelSetup setup, Duel 
     live->backing = std::move(setup.piece.backing);
     try_to_accompany(*live, wish, MatchPiece{*live->backing});
     duel.kind = setup.kind;
+    duel.seed = wish.seed;
     duel.opponent = std::move(setup.opponent);
     duel.run = std::move(setup.run);
     live->duel = std::move(duel);
@@ -66,7 +67,7 @@ std::unique_ptr<LiveSession> open_match(const Wish& wish, DuelSetup setup, Duel 
 Opened open_weekly_run(AppState& state, const Wish& wish) {
     const WeeklyContext context = TRY(weekly_context(state, wish.account.id, wish.request.instrument));
     const WeeklyChallengeRow week = this_week(context);
-    return open_match(wish, weekly_duel(context, week), {.seed = seed_of(wish), .week = week});
+    return open_match(wish, weekly_duel(context, week), {.week = week});
 }
 
 /// The player's best run, if its duel can be had again.
@@ -77,8 +78,8 @@ Result<std::unique_ptr<LiveSession>, ApiError> open_ghost_race(AppState& state, 
     auto setup = repeat_duel(wanted, ghost->recipe);
     if (!setup) return nullptr;
     ghost->recipe.candidate = setup->piece.candidate;
-    return open_match(wish, std::move(*setup),
-                      {.seed = ghost->recipe.seed, .recipe = ghost->recipe, .ghost = std::move(ghost->run)});
+    return open_match({wish.account, wish.settings, wish.request, ghost->recipe.seed}, std::move(*setup),
+                      {.recipe = ghost->recipe, .ghost = std::move(ghost->run)});
 }
 
 } // namespace
@@ -87,15 +88,14 @@ std::optional<Duel> rival_of(const Wish& wish, const LessonDef& lesson, const So
     const auto names_somebody = [](const auto& id) { return id && !is_blank(*id); };
     if (!names_somebody(lesson.rival_bot_id) && !names_somebody(wish.request.bot_id)) return {};
     const PieceDifficulty difficulty = piece_difficulty(score);
-    Duel duel{.opponent = piece_rival((difficulty.pitch + difficulty.rhythm) / 2, losses),
-              .seed = seed_of(wish)};
+    Duel duel{.opponent = piece_rival((difficulty.pitch + difficulty.rhythm) / 2, losses), .seed = wish.seed};
     // In a concert with a design he has a part of his own.
     if (!lesson.design) duel.run = simulate_run(score, duel.opponent, mix_seeds({duel.seed, 7}));
     return duel;
 }
 
 Opened open_duel(AppState& state, const Wish& wish) {
-    const auto& [account, settings, request] = wish;
+    const auto& [account, settings, request, seed] = wish;
     const MatchSetupRequest match = TRY(match_setup(request));
     if (match.weekly) return open_weekly_run(state, wish);
 
@@ -108,7 +108,7 @@ Opened open_duel(AppState& state, const Wish& wish) {
         .learned_skills = standing.learned_skills,
         .opponent = match.opponent,
         .player_mu = ranked ? TRY(ranked_mu(state, wish, standing.skill_mu)) : standing.skill_mu,
-        .seed = seed_of(wish),
+        .seed = seed,
         .ranked = ranked,
     };
     if (request.ghost && !ranked)
@@ -117,7 +117,7 @@ Opened open_duel(AppState& state, const Wish& wish) {
     const auto memory = TRY(practice_memory(state.store, account.id, request.instrument));
     auto setup = setup_duel(wanted, memory.heard);
     if (!setup) return fail(ApiError{404, "opponent not found"});
-    Duel duel{.seed = wanted.seed};
+    Duel duel;
     if (!ranked) duel.recipe = recipe_of(wanted, setup->piece);
     auto live = open_match(wish, std::move(*setup), std::move(duel));
     live->ranked = ranked;

@@ -1,7 +1,6 @@
 #include "desktop/api/session_openers.hpp"
 
 #include "base/log.hpp"
-#include "base/random.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/lesson_rules.hpp"
 #include "desktop/api/curriculum.hpp"
@@ -15,8 +14,6 @@
 #include <fmt/format.h>
 
 namespace zorv {
-
-u64 seed_of(const Wish& wish) { return wish.request.passage_seed.value_or(random_u64() >> 11); }
 
 std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentKind instrument,
                                   const SessionConfig& config) {
@@ -36,7 +33,7 @@ Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const B
     Performance performance = TRY(
         compose_backing({.score = score,
                          .source = source,
-                         .seed = wish.request.passage_seed.value_or(random_u64() >> 11),
+                         .seed = wish.seed,
                          .tone = keeps_voice ? std::optional(live.tone_program) : std::nullopt,
                          .count_in_bars = std::max<u8>(config.count_in_bars, 1), // it may be asked for later
                          .density_offset = settings.band_density}));
@@ -106,7 +103,7 @@ Opened open_lesson(AppState& state, const Wish& wish) {
 }
 
 Opened open_song(AppState& state, const Wish& wish) {
-    const auto& [account, settings, request] = wish;
+    const auto& [account, settings, request, seed] = wish;
     const std::string id = state.shelf.current_id(request.source_id);
     const auto song = TRY(state.store.find_song_for_account(account.id, id));
     if (!song) return fail(ApiError{404, fmt::format("library song '{}' not found", id)});

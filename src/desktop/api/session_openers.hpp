@@ -45,6 +45,7 @@ struct Wish {
     const Account& account;
     const AccountSettingsDto& settings;
     const StartSessionRequest& request;
+    u64 seed; // of all that is drawn for this session
 };
 using Opened = Result<std::unique_ptr<LiveSession>, ApiError>;
 using OpenSession = Opened(AppState& state, const Wish& wish);
@@ -55,9 +56,6 @@ OpenSession open_free_play;
 OpenSession open_duel;
 OpenSession open_skill_practice;
 OpenSession open_endless_practice;
-
-/// Of a piece to be composed. A drawn seed fits into the numbers of any interface.
-u64 seed_of(const Wish& wish);
 
 /// Who plays a concert against the learner. None when neither lesson nor interface names anybody; whom they
 /// name does not matter: the piece tells how strong he is, and so do the last losses in a row.

@@ -1,5 +1,6 @@
 // From a lesson, a song or an instrument to a session that waits for its player.
 
+#include "base/random.hpp"
 #include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/backing_dto.hpp"
@@ -53,7 +54,9 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
         return fail(bad_request(fmt::format("unknown session source_type '{}'", request.source_type)));
     request.config.wait_leeway_ms = std::clamp(request.config.wait_leeway_ms, 50.0, 500.0);
 
-    auto live = TRY(source->open(state, {account, settings, request}));
+    // A drawn seed fits into the numbers of any interface.
+    const u64 seed = request.passage_seed.value_or(random_u64() >> 11);
+    auto live = TRY(source->open(state, {account, settings, request, seed}));
     live->account_id = account.id;
     live->source_type = request.source_type;
     StartSessionDto answer{.session_id = live->id,
