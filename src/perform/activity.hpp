@@ -52,7 +52,7 @@ struct SectionMark {
     std::optional<u32> points;
     bool banked{};
 };
-JSON_RECORD(SectionMark, KEY(state), KEY(points, Omit), KEY(banked, Dflt | Omit))
+JSON_RECORD(SectionMark, KEY(state), KEY(points, Dflt | Omit), KEY(banked, Dflt | Omit))
 
 struct ActivityStatus {
     ActivityPhase phase{};
