@@ -147,6 +147,14 @@ TEST_F(Live, ATakeKeepsTheVoiceThatWasHeard) {
     EXPECT_EQ(state->takes.find(text(take["id"]))->program, 24);
 }
 
+TEST_F(Live, ATakeHasNotesWhereTheyWerePlucked) {
+    state->input.start_recording("", InstrumentKind::Guitar, state->clock_ms() - 1000);
+    press(*state, {.pitch = 40, .velocity = 100});
+    press(*state, {.pitch = 45, .velocity = 100, .ago_ms = 500}); // strings are heard later than keys
+    const Recording take = state->input.stop_recording(state->clock_ms());
+    EXPECT_LT(take.events.at(1).timestamp_ms, take.events[0].timestamp_ms);
+}
+
 TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
     LiveSession& live = *begin();
     live.started = true;

@@ -35,7 +35,8 @@ void turn_controller(AppState& state, u8 controller, u8 value) {
 
 void press(AppState& state, const PlayedNote& note) {
     if (note.audible) state.audio.send(SynthCommand::note_on(player_channel, note.pitch, note.velocity));
-    const auto event = state.input.follow(note.pitch, note.velocity, state.clock_ms(), note.cents);
+    const auto event =
+        state.input.follow(note.pitch, note.velocity, state.clock_ms() - note.ago_ms, note.cents);
     if (note.graded) grade(state, event, note.ago_ms);
 }
 
@@ -92,11 +93,11 @@ void LiveInput::let_go() {
     sustain_ = false;
 }
 
-PlayedInputEvent LiveInput::follow(u8 pitch, u8 velocity, f64 now_ms, std::optional<f64> cents) {
+PlayedInputEvent LiveInput::follow(u8 pitch, u8 velocity, f64 time_ms, std::optional<f64> cents) {
     std::lock_guard lock(mutex_);
     const bool struck = velocity > 0;
     pressed_[pitch] = struck;
-    PlayedInputEvent event{std::max(now_ms - started_ms_, 0.0), pitch, velocity, struck, sustain_, cents};
+    PlayedInputEvent event{std::max(time_ms - started_ms_, 0.0), pitch, velocity, struck, sustain_, cents};
     if (recording_) {
         events_.push_back(event);
         notes_ += struck;

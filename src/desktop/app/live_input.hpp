@@ -50,7 +50,7 @@ public:
     /// The keys count as up, whatever the fingers do.
     void let_go();
     /// A key went down or, with velocity 0, up. Returns it as it is recorded.
-    PlayedInputEvent follow(u8 pitch, u8 velocity, f64 now_ms, std::optional<f64> cents = {});
+    PlayedInputEvent follow(u8 pitch, u8 velocity, f64 time_ms, std::optional<f64> cents = {});
     void hold_pedal(bool down);
 
     /// Drops a recording that is still running.
