@@ -138,8 +138,8 @@ void AudioHost::stay_ready() {
 void AudioHost::play_test_tone(u8 program, u8 key) {
     send(SynthCommand::program_change(0, program));
     send(SynthCommand::note_on(0, key, 96));
-    impl_->owner.post([key, end = Output::Clock::now() + 300ms](Output& output) {
-        output.send_later(SynthCommand::note_off(0, key), end);
+    impl_->owner.post([key](Output& output) { // who may have opened a slow device for it first
+        output.send_later(SynthCommand::note_off(0, key), Output::Clock::now() + 300ms);
     });
 }
 

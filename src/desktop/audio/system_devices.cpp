@@ -81,7 +81,7 @@ public:
 
     Result<std::unique_ptr<AudioStream>, std::string> open_output(const std::optional<std::string>& name,
                                                                   Fill fill) override {
-        const auto inside = enter();
+        const auto inside = enter(output);
         if (server_.is_doubtful) return fail<std::string>("an input still holds on to the last sound server");
         auto stream = std::make_unique<Stream>(server_, output, 2, std::move(fill));
         if (stream->open(name ? name->c_str() : nullptr)) return stream;
@@ -90,7 +90,7 @@ public:
     }
 
     Result<std::unique_ptr<AudioStream>, InputError> open_input(const std::string& name, Take take) override {
-        const auto inside = enter();
+        const auto inside = enter(input);
         // Some drivers take any text for a device.
         const auto index = find(input, name);
         if (!index) return fail(InputError{true, "Audio input device not found: " + name});
@@ -124,10 +124,12 @@ private:
     };
 
     /// SDL chooses a sound server once. When that one has no device or has ended, another may have come up
-    /// since: the next caller chooses anew, unless somebody is inside or a stream would end.
-    Inside enter() {
+    /// since: the next caller chooses anew, unless somebody is inside or a stream would end. Who wants an
+    /// output always does: while nothing played, nobody could see the server end.
+    Inside enter(Direction direction) {
         if (const std::unique_lock alone(mutex_, std::try_to_lock);
-            alone && (!is_started_ || server_.is_doubtful) && server_.open_streams == 0) {
+            alone && (!is_started_ || server_.is_doubtful || direction == output) &&
+            server_.open_streams == 0) {
             snd_lib_error_set_handler(ignore);
             SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // the program ends itself
             SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -151,7 +153,7 @@ private:
     }
 
     std::vector<AudioDeviceDto> list(Direction direction) {
-        const auto inside = enter();
+        const auto inside = enter(direction);
         std::string default_name;
         char* name = nullptr;
         SDL_AudioSpec spec{};
