@@ -99,6 +99,17 @@ DbResult<std::vector<AttemptOutcome>> Repository::list_outcomes(std::string_view
     });
 }
 
+DbResult<std::vector<SongResult>> Repository::list_song_results(std::string_view account_id) {
+    return database_->read([&](Connection& db) {
+        ensure_account(db, account_id);
+        return db.list<SongResult>(
+            "SELECT source_id, MAX(accuracy), MAX(stars) FROM performance_attempts INDEXED BY "
+            "idx_attempts_outcomes WHERE account_id = ?1 AND mode = 'library' AND "
+            "practice_mode <> 'demo_listen' GROUP BY source_id",
+            account_id);
+    });
+}
+
 DbResult<std::optional<std::string>> Repository::breakdown(const AttemptOutcome& take) {
     return database_->read([&](Connection& db) {
         return db.find<std::string>("SELECT breakdown_json FROM performance_attempts WHERE rowid = ?1",

@@ -113,6 +113,13 @@ struct AttemptOutcome {
     std::optional<f64> avg_offset_ms;
 };
 
+/// The best that was reached in a song, in one take or another.
+struct SongResult {
+    std::string source_id;
+    f64 accuracy = 0.0;
+    i32 stars = 0;
+};
+
 struct LibrarySong {
     std::string id;
     std::optional<std::string> owner_account_id; // none: a built-in song

@@ -38,6 +38,8 @@ DB_TABLE(PerformanceAttempt, "performance_attempts",
 DB_TABLE(AttemptOutcome, "performance_attempts",
          rowid, mode, source_id, instrument, accuracy, max_combo, notes_hit, notes_total, passed, stars,
          practice_mode, hand_filter, used_sustain_pedal, tempo_factor, avg_offset_ms)
+DB_TABLE(SongResult, "performance_attempts",
+         source_id, accuracy, stars)
 DB_TABLE(LibrarySong, "library_songs",
          id, owner_account_id, title, composer, instrument, difficulty, duration_secs, bpm, source_format,
          file_path, hand_config_json, metadata_json, created_at, updated_at)

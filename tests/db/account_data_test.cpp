@@ -139,6 +139,27 @@ TEST_F(AccountData, TakesAreListedNewestFirst) {
     EXPECT_EQ(value_of(store->list_attempts(ada, "a", 1)).at(0).breakdown_json, "no json");
 }
 
+TEST_F(AccountData, SongsKeepTheirBestWhateverIsPlayedSince) {
+    const auto play = [&](std::string song, f64 accuracy, const char* breakdown) {
+        PerformanceAttempt attempt;
+        attempt.account_id = ada;
+        attempt.mode = "library";
+        attempt.source_id = std::move(song);
+        attempt.accuracy = accuracy;
+        attempt.breakdown_json = breakdown;
+        attempt.recorded_at = monday;
+        value_of(store->insert_attempt(attempt));
+    };
+    play("song", 96, R"({"stars":2})");
+    play("song", 80, R"({"stars":3})");
+    play("song", 100, R"({"stars":3,"practice_mode":"demo_listen"})");
+    for (int i = 0; i < 2000; ++i) take("lesson", monday + hour);
+    const auto results = value_of(store->list_song_results(ada));
+    ASSERT_EQ(results.size(), 1);
+    EXPECT_EQ(results[0].accuracy, 96);
+    EXPECT_EQ(results[0].stars, 3);
+}
+
 TEST_F(AccountData, PracticeTimeCountsTheTakesOfTheUtcDay) {
     const Day day = utc_day(monday);
     take("a", Instant(day), R"({"played_ms": 90000})");

@@ -7,7 +7,6 @@
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/songs.hpp"
-#include "desktop/app/attempt_history.hpp"
 
 #include <algorithm>
 
@@ -85,12 +84,8 @@ Result<Belongings, ApiError> belongings_of(AppState& state, std::string_view acc
     Belongings belongings;
     for (ShopUnlock& item : TRY(state.store.list_shop_unlocks(account_id)))
         belongings.bought.insert(std::move(item.item_id));
-    for (const AttemptOutcome& attempt : TRY(state.store.list_outcomes(account_id))) {
-        if (attempt.mode != "library" || is_demo(attempt)) continue;
-        BestResult& best = belongings.results[attempt.source_id];
-        best.accuracy_pct = std::max(best.accuracy_pct, attempt.accuracy);
-        best.stars = std::max(best.stars, i32{attempt.stars});
-    }
+    for (const SongResult& best : TRY(state.store.list_song_results(account_id)))
+        belongings.results[best.source_id] = {best.accuracy, best.stars};
     return belongings;
 }
 
