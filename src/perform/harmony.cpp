@@ -177,8 +177,17 @@ std::vector<Heard> listen(const SongScore& score, const HarmonySearch& search) {
             if (has_bass && note.pitch_midi < lowest + 16) basses[i] = std::min(basses[i], note.pitch_midi);
         }
     }
-    for (u64 i = 0; i < heard.size(); ++i)
+    for (u64 i = 0; i < heard.size(); ++i) {
+        // A bass on the first beat is meant for the chords on the others, too.
+        constexpr int fifth = 7;
+        constexpr f64 remembered = 0.4;
+        if (i > 0 && !slots[i].begins_bar && basses[i] >= basses[i - 1] + fifth) {
+            basses[i] = basses[i - 1];
+            heard[i].weights[basses[i] % 12] += remembered;
+            heard[i].total += remembered;
+        }
         if (basses[i] < 255) heard[i].bass = basses[i] % 12;
+    }
     return heard;
 }
 
