@@ -45,7 +45,11 @@ struct LaneHit {
     bool on_beat = true;
 };
 
-constexpr u8 highest_bass = 50;
+/// A bass keeps to the keys of one, whatever else its instrument can reach.
+inline BandInstrument as_bass(BandInstrument instrument) {
+    instrument.highest = std::min<u8>(instrument.highest, 50);
+    return instrument;
+}
 
 /// What a lane has to play, and where it writes its notes.
 struct LanePart {
@@ -57,11 +61,8 @@ struct LanePart {
     u64 channel_index{};
     std::vector<LaneHit> hits;
 
-    /// A bass keeps to the keys of one, whatever else its instrument can reach.
     BandInstrument instrument() const {
-        BandInstrument own = *lane.instrument;
-        if (lane.kind == LaneKind::Bass) own.highest = std::min(own.highest, highest_bass);
-        return own;
+        return lane.kind == LaneKind::Bass ? as_bass(*lane.instrument) : *lane.instrument;
     }
     std::span<const KeyRange> player_ranges(std::size_t chord) const { return plan.player_ranges[chord]; }
     const PlanBeat& beat_of(const LaneHit& hit) const { return plan.bars[hit.bar].beats[hit.beat]; }
