@@ -293,6 +293,8 @@ TEST_F(Live, TheMusicLoopsCleanlyAndStopsAtOnce) {
         state->music.tick(4 * loop_ms, true);
         std::ranges::copy(heard(), std::back_inserter(last_round));
         EXPECT_EQ(last_round.back(), text_of(C::set_channel_gain(14, 127))) << "for scores on this channel";
+        EXPECT_EQ(last_round.end()[-2], text_of(C::control_change(14, 120, 0)))
+            << "its last notes would swell";
         std::map<std::string, bool> sounding; // by channel and key
         for (const std::string& command : last_round)
             for (const json::Object event = json::parse<json::Value>(command)->object();

@@ -11,6 +11,7 @@ namespace {
 
 constexpr u8 drum_channel = 9, lead_channel = 12, pad_channel = 13, bass_channel = 14;
 constexpr u8 own_channels[] = {lead_channel, pad_channel, bass_channel};
+constexpr u8 all_sound_off = 120; // a controller
 constexpr u8 strings = 48, acoustic_bass = 32, finger_bass = 33;
 constexpr std::size_t first_lively_pattern = 4;
 constexpr f64 least_volume = 0.005;
@@ -48,9 +49,12 @@ void AmbientPlayer::start(const AmbientPattern& pattern, f64 now_ms) {
 void AmbientPlayer::stop() {
     for (const auto& [channel, key] : sounding_) audio_.send(SynthCommand::note_off(channel, key));
     sounding_.clear();
-    pattern_ = nullptr;
-    for (const u8 channel : own_channels)
+    const bool played = std::exchange(pattern_, nullptr);
+    for (const u8 channel : own_channels) {
+        // Its last notes would fade twenty times as loud, at the volume of those who borrow the channel.
+        if (played) audio_.send(SynthCommand::control_change(channel, all_sound_off, 0));
         audio_.send(SynthCommand::set_channel_gain(channel, sound_.idle_gain));
+    }
 }
 
 f64 AmbientPlayer::step_ms() const {
