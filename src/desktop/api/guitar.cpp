@@ -28,16 +28,16 @@ struct ConnectAudioRequest {
 JSON_RECORD(ConnectAudioRequest, KEY(device_name), KEY(audio_input_channel), KEY(instrument), KEY(tuning_id),
             KEY(noise_gate_db), KEY(polyphonic_experimental))
 
-struct PluckRequest {
+struct VirtualGuitarPluckRequest {
     u8 midi_note{};
     std::optional<f64> duration_secs;
 };
-JSON_RECORD(PluckRequest, KEY(midi_note), KEY(duration_secs))
+JSON_RECORD(VirtualGuitarPluckRequest, KEY(midi_note), KEY(duration_secs))
 
-struct CalibrateRequest {
+struct GuitarAutoCalibrateRequest {
     std::optional<std::string> account_id;
 };
-JSON_RECORD(CalibrateRequest, KEY(account_id))
+JSON_RECORD(GuitarAutoCalibrateRequest, KEY(account_id))
 
 struct GuitarCalibrationDto {
     f64 noise_floor_db{}, recommended_noise_gate_db{}, current_rms_db{};
@@ -120,7 +120,8 @@ std::optional<std::string> playing_device(AppState& state) {
 }
 
 Result<GuitarCalibrationDto, ApiError> calibrate(AppState& state, const Request& request) {
-    const auto wish = TRY(read_optional_body<CalibrateRequest>(request, "invalid calibrate payload: "));
+    const auto wish =
+        TRY(read_optional_body<GuitarAutoCalibrateRequest>(request, "invalid calibrate payload: "));
     const f32 now_db = state.strings.tuner().rms_db;
     const f32 floor_db = noise_floor(state.strings.recent_levels(), now_db);
     const f32 gate_db = std::clamp(floor_db + 6.5f, -55.0f, -24.0f);
@@ -139,7 +140,7 @@ Result<GuitarCalibrationDto, ApiError> calibrate(AppState& state, const Request&
                                 .active_audio_output = playing_device(state)};
 }
 
-json::Value pluck(AppState& state, const PluckRequest& request) {
+json::Value pluck(AppState& state, const VirtualGuitarPluckRequest& request) {
     constexpr f64 silence_before_s = 0.025;
     constexpr f32 brightness = 0.72f;
     const f64 duration_s = clamp_finite(request.duration_secs.value_or(0.45), 0.1, 3.0, 0.45);
@@ -162,9 +163,9 @@ void add_guitar_routes(Router& router, AppState& state) {
                 [&](const Request&) { return measure_noise_floor(state); });
     router.post("/api/hardware/guitar/auto-calibrate",
                 [&](const Request& request) { return calibrate(state, request); });
-    router.post<PluckRequest>(
+    router.post<VirtualGuitarPluckRequest>(
         "/api/hardware/virtual-guitar-pluck",
-        [&](const Request&, const PluckRequest& request) { return pluck(state, request); });
+        [&](const Request&, const VirtualGuitarPluckRequest& request) { return pluck(state, request); });
 }
 
 } // namespace zorv
