@@ -84,7 +84,7 @@ private:
         if (metric == SuccessMetric::Pulse && !plan_.drop_outs.empty())
             add(pulse_alone());
         else if (metric == SuccessMetric::Notes && plan_.stops.empty() && !take_.waits)
-            if (const PartProgress part = handover(); part.of > 0) add(part, rules_.target_pct);
+            if (const auto part = handover()) add(*part, rules_.target_pct);
         if (metric != SuccessMetric::Answers && !plan_.free.empty()) add(answers());
     }
 
@@ -192,30 +192,30 @@ private:
         return take_.now_ms >= plan_.echoes[&echo - echoes_.data()].answer.end_ms;
     }
 
-    /// Where one hand takes over from the other without a gap.
-    PartProgress handover() const {
+    /// Where one hand takes over from the other without a gap. None when that never happens.
+    std::optional<PartProgress> handover() const {
         const auto& score_notes = session_.score()->notes;
         const auto hand = [&](const NoteResult& note) {
             return note.note_id < score_notes.size() ? score_notes[note.note_id].hand : Hand::Unassigned;
         };
-        PartProgress part;
-        part.kind = PartKind::Handover;
+        std::optional<PartProgress> part;
         for (std::size_t i = 1; i < take_.notes.size(); ++i) {
             const NoteResult &from = take_.notes[i - 1], &to = take_.notes[i];
             if (hand(from) == hand(to) || from.time_ms >= to.time_ms ||
                 std::abs(from.time_ms + from.duration_ms - to.time_ms) >= handover_ms)
                 continue;
+            if (!part) part.emplace().kind = PartKind::Handover;
             const bool played = is_clean(from) && is_clean(to), past = take_.is_past(to.time_ms);
             if (!played && !past) continue;
             const f64 gap_ms =
                 from.released_at_ms && to.played_at_ms ? *to.played_at_ms - *from.released_at_ms : 0;
             const bool smooth =
                 played && gap_ms <= (0.12 * from.duration_ms + rules_.window_ms) * take_.tempo_factor;
-            ++part.of;
-            part.ok += smooth;
-            part.due += smooth || past;
+            ++part->of;
+            part->ok += smooth;
+            part->due += smooth || past;
+            part->pct = percent(part->ok, part->due);
         }
-        part.pct = percent(part.ok, part.due);
         return part;
     }
 
