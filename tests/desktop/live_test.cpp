@@ -95,6 +95,19 @@ TEST_F(Live, AKeyIsHeardShownAndPassedOn) {
     state->shut_down();
 }
 
+TEST_F(Live, AKeyThatAPianoSendsForTwoVoicesIsStruckOnce) {
+    const auto strike = [&](u8 channel, u64 time_us) {
+        hear(*state, {"Piano", MidiEvent::note_on(channel, 60, 100), time_us});
+    };
+    for (const u64 time_us : {0, 100'000}) {
+        strike(0, time_us);
+        strike(1, time_us + 1000);
+        EXPECT_THAT(heard(), ElementsAre(text_of(C::note_on(0, 60, 100))));
+    }
+    strike(0, 110'000);
+    EXPECT_THAT(heard(), testing::SizeIs(1)) << "its contact bounces, or a note-off was lost";
+}
+
 TEST_F(Live, ATakeIsRecordedKeptAndPlayedBack) {
     const std::string account = new_account();
     Scheduler scheduler(*state);

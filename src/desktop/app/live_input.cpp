@@ -63,7 +63,9 @@ void hear(AppState& state, const MidiInput& input) {
     const MidiEvent& event = input.event;
     const u8 value = static_cast<u8>(event.value);
     switch (event.kind) {
-    case MidiEvent::Kind::note_on: press(state, {event.number, value}); break;
+    case MidiEvent::Kind::note_on:
+        if (!state.input.is_heard_already(input)) press(state, {event.number, value});
+        break;
     case MidiEvent::Kind::note_off: release(state, event.number); break;
     case MidiEvent::Kind::control_change: turn_controller(state, event.number, value); break;
     case MidiEvent::Kind::pitch_bend:
@@ -108,6 +110,17 @@ PlayedInputEvent LiveInput::follow(u8 pitch, u8 velocity, f64 time_ms, std::opti
 void LiveInput::hold_pedal(bool down) {
     std::lock_guard lock(mutex_);
     sustain_ = down;
+}
+
+bool LiveInput::is_heard_already(const MidiInput& stroke) {
+    constexpr u64 apart_us = 20'000; // no finger is that fast
+    std::lock_guard lock(mutex_);
+    auto& last = strokes_.at(stroke.event.number);
+    if (last && stroke.timestamp_us < last->timestamp_us + apart_us &&
+        (last->event.channel != stroke.event.channel || last->device_name != stroke.device_name))
+        return true;
+    last = stroke;
+    return false;
 }
 
 void LiveInput::start_recording(std::string account_id, InstrumentKind instrument, f64 now_ms) {

@@ -6,6 +6,7 @@
 #include "engine/session.hpp"
 #include "midi/event.hpp"
 
+#include <array>
 #include <atomic>
 #include <bitset>
 #include <mutex>
@@ -52,6 +53,9 @@ public:
     /// A key went down or, with velocity 0, up. Returns it as it is recorded.
     PlayedInputEvent follow(u8 pitch, u8 velocity, f64 time_ms, std::optional<f64> cents = {});
     void hold_pedal(bool down);
+    /// Pianos that layer two voices send each key on two channels, others on two ports: whether this stroke
+    /// is the one that was just heard.
+    bool is_heard_already(const MidiInput& stroke);
 
     /// Drops a recording that is still running.
     void start_recording(std::string account_id, InstrumentKind instrument, f64 now_ms);
@@ -65,6 +69,7 @@ public:
 private:
     mutable std::mutex mutex_; // guards all below
     std::bitset<256> pressed_;
+    std::array<std::optional<MidiInput>, 128> strokes_; // the last one of each key
     bool sustain_{};
     bool recording_{};
     u64 notes_{};
