@@ -117,8 +117,9 @@ DbResult<std::optional<std::string>> Repository::breakdown(const AttemptOutcome&
     });
 }
 
-DbResult<std::optional<PerformanceAttempt>>
-Repository::best_race(std::string_view account_id, std::string_view source_id, std::string_view instrument) {
+DbResult<std::optional<PerformanceAttempt>> Repository::best_race(std::string_view account_id,
+                                                                  std::string_view source_id,
+                                                                  std::string_view instrument, i64 place) {
     return database_->read([&](Connection& db) {
         ensure_account(db, account_id);
         return db.find<PerformanceAttempt>(
@@ -127,8 +128,9 @@ Repository::best_race(std::string_view account_id, std::string_view source_id, s
                 "FROM performance_attempts INDEXED BY idx_attempts_outcomes WHERE account_id = ?1 AND "
                 "mode = 'competitive' AND source_id = ?2 AND instrument = ?3 ORDER BY recorded_at DESC LIMIT "
                 "300) "
-                "WHERE ghost_total IS NOT NULL ORDER BY ghost_total DESC, recorded_at DESC LIMIT 1)"),
-            account_id, source_id, instrument);
+                "WHERE ghost_total IS NOT NULL ORDER BY ghost_total DESC, recorded_at DESC LIMIT 1 "
+                "OFFSET ?4)"),
+            account_id, source_id, instrument, place);
     });
 }
 

@@ -65,9 +65,10 @@ public:
     DbResult<std::vector<SongResult>> list_song_results(std::string_view account_id);
     DbResult<std::optional<std::string>> breakdown(const AttemptOutcome& take);
     /// Of the last 300 duels of this kind the one with the most points that can be raced again, the latest of
-    /// equal ones.
-    DbResult<std::optional<PerformanceAttempt>>
-    best_race(std::string_view account_id, std::string_view source_id, std::string_view instrument);
+    /// equal ones. Place 0 is the best, 1 the next.
+    DbResult<std::optional<PerformanceAttempt>> best_race(std::string_view account_id,
+                                                          std::string_view source_id,
+                                                          std::string_view instrument, i64 place);
     /// Milliseconds practised on that UTC day, a take counting for half an hour at most. 0 for an unknown
     /// account.
     DbResult<i64> practice_ms(std::string_view account_id, Day day);

@@ -146,6 +146,8 @@ TEST_F(Duels, ThePlayersBestRunComesBackAsAGhost) {
     play();
     wait(600'000);
     finish(); // a run without a note is no ghost
+    add_take(ada, "competitive", "sight_reading", 100,
+             R"({"ghost":{"total":99999,"scores":[-1]}})"); // damaged
 
     const json::Value ghosts = value("GET /api/ghosts/" + ada + "/piano");
     ASSERT_EQ(ghosts.array().size(), 1u);

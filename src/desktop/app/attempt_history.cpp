@@ -112,17 +112,19 @@ DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view acc
 
 DbResult<std::optional<Ghost>> best_ghost(Repository& store, std::string_view account_id,
                                           InstrumentKind instrument, DuelKind kind) {
-    const auto attempt = TRY(store.best_race(account_id, json::name(kind), id(instrument)));
-    if (!attempt) return std::nullopt;
-    auto ghost = read_breakdown<Raced>(*attempt).ghost;
-    if (!ghost) return std::nullopt;
-    return Ghost{{.source_type = attempt->mode,
-                  .source_id = attempt->source_id,
-                  .total = ghost->total,
-                  .step_ms = ghost->step_ms,
-                  .scores = std::move(ghost->scores),
-                  .recorded_at = answer_text(attempt->recorded_at)},
-                 std::move(ghost->recipe)};
+    for (i64 place = 0;; ++place) {
+        const auto attempt = TRY(store.best_race(account_id, json::name(kind), id(instrument), place));
+        if (!attempt) return std::nullopt;
+        auto ghost = read_breakdown<Raced>(*attempt).ghost;
+        if (!ghost) continue; // damaged
+        return Ghost{{.source_type = attempt->mode,
+                      .source_id = attempt->source_id,
+                      .total = ghost->total,
+                      .step_ms = ghost->step_ms,
+                      .scores = std::move(ghost->scores),
+                      .recorded_at = answer_text(attempt->recorded_at)},
+                     std::move(ghost->recipe)};
+    }
 }
 
 json::Value ghost_value(const ScoreTimeline& run, const DuelRecipe& recipe) {
