@@ -38,6 +38,50 @@ bool is_sounding(const PluckFinder& finder, const PluckRecord& pluck, f64 most_f
     return finder.level_db() > pluck.highest_db - most_fall_db;
 }
 
+/// How strong a pluck made a frequency. What it ended, by damping a string, is no new sound.
+f64 new_level(const PluckSpectra& spectra, f64 hz) {
+    const f64 bin = hz / spectra.bin_hz;
+    return std::min(spectra.around(spectra.fresh, bin), spectra.around(spectra.after, bin));
+}
+
+/// A higher or a lower note may have many partials of this one. What lies between them tells.
+bool is_root(const PluckSpectra& spectra, f64 hz, f64 strongest_new) {
+    constexpr f64 lowest_hz = 75;
+    // One alone may be another string's.
+    const auto second = [&](f64 root_hz, std::initializer_list<int> partials) {
+        std::array<f64, 2> strongest{};
+        for (const int h : partials) {
+            const f64 level = new_level(spectra, h * root_hz);
+            strongest = level > strongest[0] ? std::array{level, strongest[0]}
+                                             : std::array{strongest[0], std::max(level, strongest[1])};
+        }
+        return strongest[1];
+    };
+    const auto is_partial_of = [&](f64 root_hz, std::initializer_list<int> others) {
+        return root_hz >= lowest_hz && second(root_hz, others) > 0.15 * strongest_new;
+    };
+    const f64 shared = std::max(new_level(spectra, 3 * hz), new_level(spectra, 6 * hz));
+    return !is_partial_of(hz / 2, {1, 3, 5}) && !is_partial_of(hz / 3, {1, 2, 4}) &&
+           second(hz, {1, 2, 4, 5}) >= 0.1 * shared;
+}
+
+/// A low fundamental is known too vaguely at first: its neighbour shows by the next partials.
+bool is_neighbour(const PluckSpectra& spectra, f64 hz, f64 tolerance, f64 strongest_new) {
+    std::array<f64, 5> own{}, beside{}; // by partial
+    for (const auto& peak : spectra.peaks) {
+        const auto h = static_cast<std::size_t>(std::round(peak.hz / hz));
+        const f64 cents =
+            h < 2 || h > 4 ? infinity : std::abs(cents_between(peak.hz, static_cast<f64>(h) * hz));
+        if (cents < 140) {
+            f64& strongest = (cents <= tolerance ? own : beside)[h];
+            strongest = std::max(strongest, peak.novelty);
+        }
+    }
+    for (std::size_t h = 2; h <= 4; ++h)
+        if (beside[h] > 2 * own[h] && beside[h] > 0.3 * strongest_new) return true;
+    return false;
+}
+
 } // namespace
 
 const GuitarParams& guitar_params(Forgiveness forgiveness) {
@@ -98,8 +142,9 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
     const bool enough = own_share >= params.harmonic_share ||
                         (params.lenient_octave && own_share >= 0.25 && clear && lower_share < 0.1);
     const bool is_struck = !spectra.foresees || own_new >= 0.05 * own;
-    if (new_share > 0.02 && is_struck && enough && has_root && gain_share >= 0.12 && odd_share >= 0.02 &&
-        lower_share < 0.25)
+    if (new_share > 0.02 && is_struck && enough && has_root && gain_share >= 0.2 && odd_share >= 0.02 &&
+        lower_share < 0.25 && is_root(spectra, hz, strongest_new) &&
+        !is_neighbour(spectra, hz, params.cents_tolerance, strongest_new))
         return {Verdict::positive, cents};
 
     // Too soon after the last pluck to foresee anything, a note that rang already must dip and rise again.
