@@ -200,6 +200,7 @@ public:
 private:
     using Peak = PluckSpectra::Peak;
     static constexpr f64 highest_hz = 1500, highest_harmonic_hz = 2200;
+    static constexpr f64 lowest_sure_hz = 130; // many guitars hardly sound what is lower
 
     bool belongs(f64 hz) const {
         return std::ranges::any_of(tones_, [&](const Tone& tone) { return is_chord_partial(hz, tone.hz); });
@@ -261,7 +262,7 @@ private:
             }
             above += is_above;
             below += is_below;
-            tone.distinct |= !shared && h <= 3;
+            tone.distinct |= !shared && h <= 3 && hz >= lowest_sure_hz;
         }
         tone.off = above >= 2 || below >= 2;
     }
