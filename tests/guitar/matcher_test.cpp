@@ -90,6 +90,27 @@ TEST(StringMatcher, TakesAStrummedChordButNotAnother) {
     EXPECT_NEAR(heard.front().event.onset_ms, 500, 15);
 }
 
+TEST(StringMatcher, HearsAGuitarWithoutItsLowestFundamentals) {
+    const test::StringSound thin{.thin_below_hz = 260};
+    const std::vector<u8> g_major = {43, 47, 50, 55, 59, 67};
+    std::vector<Stroke> strum, tune;
+    for (std::size_t i = 0; i < g_major.size(); ++i)
+        strum.push_back({500 + 9.0 * static_cast<f64>(i), i, g_major[i]});
+    EXPECT_EQ(listen(thin, strum, 900, {{500, g_major}}).size(), 1u);
+
+    std::vector<PlayedStep> octave_above;
+    for (const auto& [string, pitch] : {std::pair{1, 45}, {0, 43}, {1, 47}, {2, 50}, {0, 40}, {2, 52}}) {
+        const f64 at_ms = 500 + 400.0 * static_cast<f64>(tune.size());
+        tune.push_back({at_ms, static_cast<std::size_t>(string), static_cast<u8>(pitch)});
+        octave_above.push_back({at_ms, {static_cast<u8>(pitch + 12)}});
+    }
+    for (const auto& heard : listen(thin, tune, 3000, octave_above)) EXPECT_FALSE(heard.step) << heard.at_ms;
+    std::vector<u8> named;
+    for (const auto& heard : listen(thin, tune, 3000))
+        if (heard.event.kind == Kind::note_played) named.push_back(heard.event.notes[0]);
+    EXPECT_THAT(named, ElementsAre(45, 43, 47, 50, 40, 52));
+}
+
 TEST(StringMatcher, NamesFreePlayingAndTellsWhenItEnds) {
     const std::vector<Stroke> strokes = {{500, 5, 64},
                                          {900, 4, 59},

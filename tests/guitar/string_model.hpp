@@ -32,6 +32,7 @@ struct StringSound {
     u32 seed = 1;
     f64 hum_db = -68, noise_db = -75;
     f64 level = 0.12;
+    f64 thin_below_hz = 0; // what is lower hardly reaches the pickup
 };
 
 class StringModel {
@@ -132,7 +133,8 @@ private:
                 seconds = std::min(seconds, between(0.05, 0.12) / std::sqrt(h)),
                 amplitude *= std::exp(-0.12 * h);
             if (dead) seconds = between(0.004, 0.012), amplitude *= 0.6;
-            const f64 heard = sound_.acoustic ? 0.6 : std::sin(pi_h * pickup_) + 0.05;
+            const f64 heard = (sound_.acoustic ? 0.6 : std::sin(pi_h * pickup_) + 0.05) /
+                              (1 + std::pow(sound_.thin_below_hz / partial_hz, 2));
             // It swings in two directions that differ a little, and so beats.
             const f64 phase = between(-0.4, 0.4), across = between(0.1, 0.4), apart_hz = between(0.1, 0.7);
             for (const bool second : {false, true}) {
