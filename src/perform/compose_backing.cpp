@@ -202,7 +202,8 @@ private:
     Performance performance_;
 };
 
-/// How much of the learner's time the band clashes with them, a semitone apart. Passing notes don't count.
+/// How much of the learner's time the band clashes with them, a minor second or ninth apart. Passing notes
+/// don't count.
 f64 overlap(const Performance& performance, const SongScore& score) {
     std::vector<PerformanceNote> band;
     f64 longest_ms = 0;
@@ -226,8 +227,7 @@ f64 overlap(const Performance& performance, const SongScore& score) {
         for (auto other =
                  std::ranges::lower_bound(band, note.start_ms - longest_ms, {}, &PerformanceNote::start_ms);
              other != band.end() && other->start_ms < note.end_ms(); ++other) {
-            const int apart = std::abs(other->pitch - note.pitch) % 12;
-            if (apart != 1 && apart != 11) continue;
+            if (std::abs(other->pitch - note.pitch) % 12 != 1) continue; // major sevenths are welcome
             const f64 until_ms = std::min(other->end_ms(), note.end_ms());
             clashing_ms += std::max(until_ms - std::max(other->start_ms, counted_ms), 0.0);
             counted_ms = std::max(counted_ms, until_ms);

@@ -132,12 +132,14 @@ std::array<Candidate, candidate_count> candidates_in(Key key, bool sevenths) {
             const int degree = (root - key.tonic + 12) % 12;
             u16 scale = turned(key.minor ? minor_scale : major_scale, key.tonic);
             if (key.minor && degree == 7) scale |= 1 << (key.tonic + 11) % 12; // the leading note
+            // A major seventh colours its chord.
+            const u16 colour = shape.tones[1] == 4 ? 1 << (root + 11) % 12 : 0;
             Candidate& candidate = candidates[root * shape_count + i];
             candidate = {&shape,
                          root,
                          tones,
                          static_cast<u16>(turned(tones, 1) & ~tones),
-                         static_cast<u16>(turned(tones, 11) & ~tones),
+                         static_cast<u16>(turned(tones, 11) & ~(tones | colour)),
                          weight_of_degree(degree, key.minor) - shape.penalty};
             if (tones & ~scale) candidate.prior -= 0.9;
             const bool is_seventh =
