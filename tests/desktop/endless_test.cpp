@@ -1,6 +1,7 @@
 // Endless practice and skill practice, as a learner goes from wave to wave.
 
 #include "desktop/api.hpp"
+#include "desktop/app/attempt_history.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "engine/simulated_player.hpp"
 
@@ -87,6 +88,12 @@ TEST_F(ComposedPractice, AStretchPaysMoreAndOnlyAFinishIsRemembered) {
     ASSERT_EQ(attempts.size(), 1u);
     EXPECT_THAT(attempts[0].breakdown_json,
                 AllOf(HasSubstr(R"("last_was_stretch":true)"), HasSubstr(R"("styles":["folk"])")));
+}
+
+TEST_F(ComposedPractice, TheMotifsOfEarlierPiecesAreRemembered) {
+    add_take(ada, "competitive", "sight_reading", 90, R"({"fingerprints":[5,3,-1,9]})");
+    EXPECT_THAT(practice_memory(state->store, ada, InstrumentKind::Piano)->heard,
+                testing::UnorderedElementsAre(3, 5, 9));
 }
 
 TEST_F(ComposedPractice, SkillsAreTrainedOnAPieceForTheUnit) {

@@ -52,7 +52,8 @@ PracticeMemory remember(const std::vector<PerformanceAttempt>& attempts, Instrum
             if (!memory.learner) memory.learner = read_breakdown<Learned>(attempt).learner;
             continue;
         }
-        for (const json::Value& fingerprint : read_breakdown<Heard>(attempt).fingerprints.array())
+        const auto composed = read_breakdown<Heard>(attempt);
+        for (const json::Value& fingerprint : composed.fingerprints.array())
             if (const auto value = fingerprint.whole()) memory.heard.push_back(*value);
     }
     std::ranges::reverse(memory.heard);
