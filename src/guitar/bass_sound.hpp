@@ -2,7 +2,9 @@
 // What a pluck on a bass sounds like without the strings that rang before.
 
 #include "base/fft.hpp"
-#include "guitar/foresight.hpp"
+#include "guitar/onsets.hpp"
+
+#include <complex>
 
 namespace zorv {
 
@@ -19,10 +21,15 @@ public:
     std::optional<PitchEstimate> pitch;
 
 private:
-    void remove_the_old(const ThinnedSignal& sound, const Stretches& stretches);
+    void foresee(const ThinnedSignal& sound, const PluckRecord& pluck);
+    void remove(std::span<const f64> old);
+
+    std::optional<u64> touched_; // the pluck that the following is for
+    std::vector<f64> foreseen_;  // how the strings that rang before would go on; empty when it is too soon
+    u64 foreseen_from_ = 0;
 
     RealFft transform_{1024};
-    std::vector<std::complex<f64>> now_, then_, earlier_;
+    std::vector<std::complex<f64>> now_, old_;
     std::vector<f64> windowed_, real_, imaginary_;
 };
 

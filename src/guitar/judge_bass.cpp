@@ -10,9 +10,9 @@ namespace zorv {
 namespace {
 
 constexpr BassParams params_of[] = {
-    {2.8, 2.8, 0.74, 0.012, 0.97},
-    {3.0, 3.2, 0.82, 0.02, 0.9},
-    {3.2, 4.2, 0.88, 0.03, 0.75},
+    {2.8, 2.8, 0.74, 0.09, 0.97},
+    {3.0, 3.2, 0.82, 0.12, 0.9},
+    {3.2, 4.2, 0.88, 0.15, 0.75},
 };
 
 /// A note that rang already must show that it was struck again.
@@ -21,6 +21,12 @@ bool is_struck_again(const PluckRecord& pluck, f64 level_db, const BassParams& p
     if (pluck.strength_db < params.repeat_strength_db || level_db <= before_db - 14) return false;
     const bool dipped = before_db - 2.5 > pluck.lowest_db && level_db > pluck.lowest_db + 1;
     return level_db > before_db + 1 || dipped || (level_db > before_db - 4 && pluck.strength_db >= 9);
+}
+
+/// Of the sound, what a pluck must have brought. A string that rings on may buzz, and that is not foreseen.
+f64 least_new_share(const PluckRecord& pluck, bool rings_already) {
+    if (!rings_already) return 0.03;
+    return pluck.strength_db < bass_onsets.buzz_db ? 0.3 : 0.12;
 }
 
 } // namespace
@@ -37,7 +43,9 @@ Hearing judge_bass_note(const BassPluck& sound, const PluckFinder& finder, const
     const f64 duration_ms = 1000 * static_cast<f64>(sound.samples.size()) / sound.rate;
     if (duration_ms < std::max(1650 / hz, 24.0)) return {};
     // Nothing but what rang before, or a string that gives no note.
-    if (sound.foresees ? sound.share < 0.03 || sound.fall_db > 12 : level_db < pluck.highest_db - 8)
+    const bool rings_already = std::ranges::count(ringing, pitch) > 0;
+    if (sound.foresees ? sound.share < least_new_share(pluck, rings_already) || sound.fall_db > 12
+                       : level_db < pluck.highest_db - 8)
         return {};
     const Hearing wrong{duration_ms > 70 ? Verdict::negative : Verdict::undecided};
 
@@ -69,8 +77,7 @@ Hearing judge_bass_note(const BassPluck& sound, const PluckFinder& finder, const
         share = fit_with_others(hz);
 
     const bool heard = sound.pitch && sound.pitch->midi_note == pitch;
-    if (share < params.least_fit - (heard && sound.pitch->confidence >= 0.85 ? 0.17 : 0))
-        return share < 0.55 ? wrong : Hearing{};
+    if (share < params.least_fit - (heard ? 0.2 : 0)) return share < 0.55 ? wrong : Hearing{};
     if (!others.empty()) {
         const f64 without = fit.explained_by(others);
         if (share - without < 0.02 || 1 - share > 0.5 * (1 - without)) return {};

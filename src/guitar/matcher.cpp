@@ -26,18 +26,20 @@ public:
         if (place == entries_.end()) {
             place = entries_.begin() + static_cast<std::ptrdiff_t>(next_++ % most_plucks);
             place->touched = pluck.touched;
-            place->is_enough = place->measure.measure(signal, pluck, args...);
+            place->is_new = true;
         }
+        if (std::exchange(place->is_new, false))
+            place->is_enough = place->measure.measure(signal, pluck, args...);
         return place->is_enough ? &place->measure : nullptr;
     }
     void forget() {
-        for (Entry& entry : entries_) entry.touched.reset();
+        for (Entry& entry : entries_) entry.is_new = true;
     }
 
 private:
     struct Entry {
         std::optional<u64> touched;
-        bool is_enough = false;
+        bool is_new = true, is_enough = false;
         Measure measure;
     };
     std::array<Entry, most_plucks> entries_;

@@ -47,6 +47,11 @@ void PluckFinder::measure_level(std::span<const f64, string_hop> hop) {
     floor_db_ = std::clamp(floor_db_, -100.0, -45.0);
 }
 
+/// What is weak may be the buzz of a string that goes on ringing.
+u64 PluckFinder::disturbed_until(const PluckRecord& pluck) const {
+    return pluck.strength_db < rules_.buzz_db ? pluck.undisturbed_since : pluck.released;
+}
+
 /// A new pluck, or the release that follows a touch.
 void PluckFinder::add(PluckRecord onset) {
     if (!plucks.empty()) {
@@ -60,7 +65,7 @@ void PluckFinder::add(PluckRecord onset) {
             return;
         }
         if (since_ms < rules_.echo_ms && onset.strength_db < 0.5 * last.strength_db) return;
-        onset.undisturbed_since = last.released;
+        onset.undisturbed_since = disturbed_until(last);
     } else {
         onset.undisturbed_since = last_released_;
     }
@@ -96,7 +101,7 @@ void PluckFinder::follow(f64 now_ms, std::span<const f64, string_hop> hop, const
         if (now_ms - pluck.time_ms < 60) pluck.lowest_db = std::min(pluck.lowest_db, now_db);
     }
     for (; !plucks.empty() && now_ms - plucks.front().time_ms > remembered_ms; plucks.pop_front())
-        last_released_ = plucks.front().released;
+        last_released_ = disturbed_until(plucks.front());
 }
 
 } // namespace zorv

@@ -20,9 +20,10 @@ struct OnsetRules {
     std::size_t newest_left_out; // of the past that an onset stands out from
     f64 peak_ms;                 // after an onset the note has its peak
     f64 echo_ms;                 // a much weaker onset so soon after another belongs to it
+    f64 buzz_db;                 // a weaker onset leaves foreseeable what rings
 };
-constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40};
-constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90};
+constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40, 0};
+constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90, 8};
 
 struct PluckRecord {
     u64 touched{}, released{};   // samples of the input: a pick rests on the string before it lets go
@@ -63,6 +64,7 @@ private:
     void measure_level(std::span<const f64, string_hop> hop);
     f64 strength(f64 residual_db, f64 least_strength_db);
     void add(PluckRecord onset);
+    u64 disturbed_until(const PluckRecord& pluck) const;
 
     const OnsetRules rules_;
     u64 samples_ = 0, last_released_ = 0;

@@ -72,6 +72,11 @@ TEST(StringMatcher, TakesWhatTheLessonExpectsAndNothingElse) {
          {{0, 0, 28}, {0, 1, 35}, {0, 2, 40}, {0, 0, 28}},
          {{28}, {35}, {40}, {28}},
          {0, 1, 2, 3}},
+        {"an octave above what a bass lesson expects",
+         bass,
+         {{0, 1, 40}, {0, 2, 45}, {0, 3, 48}, {0, 2, 43}, {0, 3, 47}, {0, 2, 44}},
+         {{28}, {33}, {36}, {31}, {35}, {32}},
+         {}},
         {"wrong notes on a bass", bass, {{0, 0, 31}, {0, 1, 35}, {0, 2, 40}}, {{32}, {47}, {28}}, {}},
     };
     for (const Playing& playing : all)
