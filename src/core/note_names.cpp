@@ -57,8 +57,8 @@ std::optional<std::string> name_chord(std::span<const u8> pitches) {
     for (const u8 pitch : sounding) classes |= 1 << pitch % 12;
 
     // The bass is the likeliest root, then the others from below.
-    const u8 bass = sounding.front();
     for (const u8 root : sounding) {
+        const u8 bass = sounding.front();
         const auto suffix = chord_quality_suffix(root, classes);
         if (!suffix) continue;
         const std::string name = fmt::format("{}{}", pitch_class_name(root), *suffix);
