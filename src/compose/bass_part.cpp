@@ -123,7 +123,7 @@ private:
         const Tones tones = tones_of(chord, *root);
         const int target = next ? nearest(next->root, *root).value_or(*root) : *root;
         for (std::size_t k = 0; k < rhythm.size(); ++k) {
-            const Beat& beat = rhythm[k];
+            const RhythmBeat& beat = rhythm[k];
             const bool last = k > 0 && k + 1 == rhythm.size();
             int pitch = pitch_of(line, k, rhythm.size(), tones);
             if (last && target != *root && sketch_.has(Approaches) && beat.duration <= 480)
@@ -155,7 +155,7 @@ private:
                              : ends_phrase             ? end_rhythm_
                              : contrast                ? contrast_rhythm_
                                                        : verse_rhythm_;
-        for (Beat beat : cell) {
+        for (RhythmBeat beat : cell) {
             beat.start += bar_start;
             if (beat.start < chord.start || beat.start >= chord.end()) continue;
             beat.duration =
@@ -165,7 +165,7 @@ private:
         if (line == Line::BossaFigure) return rhythm;
         const bool starts = !rhythm.empty() && rhythm.front().start == chord.start;
         if (starts && rhythm.front().rest) rhythm.erase(rhythm.begin());
-        std::erase_if(rhythm, &Beat::rest);
+        std::erase_if(rhythm, &RhythmBeat::rest);
         if (rhythm.empty() || rhythm.front().start != chord.start) {
             const u64 end = rhythm.empty() ? chord.end() : rhythm.front().start;
             rhythm.insert(rhythm.begin(), {chord.start, end - chord.start});

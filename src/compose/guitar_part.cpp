@@ -328,7 +328,7 @@ private:
 
     void riff() {
         const bool ends_phrase = chord_->start / sketch_.bar() % 4 == 3;
-        for (const Beat& beat : ends_phrase ? riff_end_ : riff_) {
+        for (const RhythmBeat& beat : ends_phrase ? riff_end_ : riff_) {
             const u64 start = bar_start_ + beat.start;
             if (beat.rest || start < chord_->start || start >= chord_->end()) continue;
             const bool is_push = beat.start % 480 != 0 && beat.duration < 480;

@@ -13,7 +13,7 @@ f64 share(std::size_t part, std::size_t whole) {
     return whole == 0 ? 1 : static_cast<f64>(part) / static_cast<f64>(whole);
 }
 
-void check_strings(const PlayedPart& part, Verdict& verdict) {
+void check_strings(const PlayedPart& part, PieceVerdict& verdict) {
     int last_low = 0; // of the last grip that had frets; 0 before the first
     f64 last_ms = 0;
     for_each_chord(part.notes, [&](Notes chord) {
@@ -40,7 +40,7 @@ void check_strings(const PlayedPart& part, Verdict& verdict) {
     });
 }
 
-void check_hand(const PlayedPart& part, Hand hand, Verdict& verdict) {
+void check_hand(const PlayedPart& part, Hand hand, PieceVerdict& verdict) {
     std::vector<const NoteEvent*> sounding;
     std::vector<u8> last, struck;
     f64 last_ms = 0;
@@ -65,7 +65,7 @@ void check_hand(const PlayedPart& part, Hand hand, Verdict& verdict) {
 }
 
 /// One key cannot be held by two hands.
-void check_shared_keys(const PlayedPart& part, Verdict& verdict) {
+void check_shared_keys(const PlayedPart& part, PieceVerdict& verdict) {
     std::array<std::array<u64, 2>, 128> held{}; // until when, by key and hand
     for (const NoteEvent* note : part.notes) {
         auto& key = held[note->pitch_midi & 127];
@@ -151,7 +151,7 @@ bool ends_at_home(const PlayedPart& part, const Sketch& sketch) {
            left >= enough;
 }
 
-void judge_tune(const PlayedPart& part, const Sketch& sketch, Verdict& verdict) {
+void judge_tune(const PlayedPart& part, const Sketch& sketch, PieceVerdict& verdict) {
     const auto& lead = part.lead;
     std::size_t strong = 0, at_home = 0, repeat = 0;
     int low = 255, high = 0;
@@ -188,8 +188,8 @@ void judge_tune(const PlayedPart& part, const Sketch& sketch, Verdict& verdict) 
 
 } // namespace
 
-Verdict judge_piece(const PlayedPart& part, const Sketch& sketch) {
-    Verdict verdict;
+PieceVerdict judge_piece(const PlayedPart& part, const Sketch& sketch) {
+    PieceVerdict verdict;
     if (sketch.request.instrument == InstrumentKind::Piano) {
         check_hand(part, Hand::Left, verdict);
         check_hand(part, Hand::Right, verdict);

@@ -6,7 +6,7 @@
 
 namespace zorv {
 
-struct Verdict {
+struct PieceVerdict {
     // Nobody can play these.
     std::size_t stretch_faults{}; // a grip too wide, or a key that both hands want
     std::size_t jump_faults{};    // a hand that has to fly
@@ -24,6 +24,6 @@ struct Verdict {
 
     std::size_t faults() const { return stretch_faults + jump_faults + string_faults; }
 };
-Verdict judge_piece(const PlayedPart& part, const Sketch& sketch);
+PieceVerdict judge_piece(const PlayedPart& part, const Sketch& sketch);
 
 } // namespace zorv

@@ -55,7 +55,7 @@ int next_step(int previous, int direction, const Character& character, Dice& dic
 Idea make_idea(const RhythmMaker& rhythms, const Character& character, Dice& dice) {
     Idea idea{rhythms.whole_bar(dice), {}};
     int direction = dice.chance(0.6) ? 1 : -1, step = 0;
-    for (const Beat& beat : idea.rhythm) {
+    for (const RhythmBeat& beat : idea.rhythm) {
         if (beat.rest) continue;
         if (idea.steps.empty()) {
             idea.steps.push_back(0);
@@ -81,7 +81,7 @@ void turn_over(Idea& idea) {
 /// Keeps what lies before `tick`, with its notes.
 Idea head_of(const Idea& idea, u64 tick) {
     Idea head;
-    for (const Beat& beat : idea.rhythm) {
+    for (const RhythmBeat& beat : idea.rhythm) {
         if (beat.start >= tick) break;
         if (!beat.rest) head.steps.push_back(idea.steps[head.steps.size()]);
         head.rhythm.push_back(beat);
@@ -96,10 +96,10 @@ Idea vary(const Idea& idea, const Sketch& sketch, const RhythmMaker& rhythms, Di
     case 0: {
         const u64 half = sketch.metre.numerator == 3 ? 480 : sketch.bar() / 2;
         if (sketch.request.focus == RhythmGroove ||
-            std::ranges::find(idea.rhythm, half, &Beat::start) == idea.rhythm.end())
+            std::ranges::find(idea.rhythm, half, &RhythmBeat::start) == idea.rhythm.end())
             break;
         varied = head_of(idea, half);
-        for (const Beat& beat : rhythms.fill(half, sketch.bar() - half, dice)) {
+        for (const RhythmBeat& beat : rhythms.fill(half, sketch.bar() - half, dice)) {
             varied.rhythm.push_back(beat);
             if (beat.rest) continue;
             const int last = varied.steps.empty() ? 0 : varied.steps.back();
@@ -123,7 +123,7 @@ Idea sequence(const Idea& idea, const Sketch& sketch) {
     if (twice.rhythm.empty() || twice.rhythm.back().end() > half) return idea;
     const std::size_t beats = twice.rhythm.size(), notes = twice.steps.size();
     for (std::size_t i = 0; i < beats; ++i) {
-        Beat beat = twice.rhythm[i];
+        RhythmBeat beat = twice.rhythm[i];
         beat.start += half;
         twice.rhythm.push_back(beat);
     }
@@ -146,7 +146,7 @@ public:
         const int start = nearest_chord_tone(bar_start, std::clamp(height, 0, top_), last_, widest_);
         if (!last_ && idea.steps.empty()) last_ = start;
         std::size_t step = 0;
-        for (const Beat& beat : idea.rhythm) {
+        for (const RhythmBeat& beat : idea.rhythm) {
             if (beat.rest || step == idea.steps.size()) continue;
             int place = std::abs(start + idea.steps[step++]);
             if (place > top_) place = 2 * top_ - place; // reflected at both ends
@@ -163,7 +163,7 @@ public:
         const int start = std::clamp(last_.value_or(height), 0, top_);
         int count = 0;
         u64 final_tick = 0;
-        for (const Beat& beat : rhythm)
+        for (const RhythmBeat& beat : rhythm)
             if (!beat.rest) ++count, final_tick = bar_start + beat.start;
         const SketchChord& chord = sketch_.chord_at(final_tick);
         const int tonic = sketch_.tonic();
@@ -176,7 +176,7 @@ public:
         if (target == start && target > 0 && target != top_ && dice.chance(0.3)) side = -1;
         constexpr int circle[] = {0, 1, 2, 1, 0, 1, 2, 1}; // counted back from the target
         int k = 0;
-        for (const Beat& beat : rhythm) {
+        for (const RhythmBeat& beat : rhythm) {
             if (beat.rest) continue;
             ++k;
             int place = std::abs(target - start) < count

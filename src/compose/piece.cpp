@@ -46,7 +46,7 @@ private:
 
 f64 penalty_of(const Draft& draft, const PlayedPart& part) {
     const PieceRequest& request = draft.sketch.request;
-    const Verdict verdict = judge_piece(part, draft.sketch);
+    const PieceVerdict verdict = judge_piece(part, draft.sketch);
     const PieceDifficulty difficulty = piece_difficulty(part);
     const auto above = [](f64 value, f64 limit) { return std::max(value - limit, 0.0); };
     f64 penalty = out_of_question * static_cast<f64>(verdict.faults());

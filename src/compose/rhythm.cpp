@@ -152,7 +152,7 @@ Rhythm RhythmMaker::fill(u64 start, u64 length, Dice& dice) const {
 
 Rhythm RhythmMaker::closing_bar(bool with_rest, Dice& dice) const {
     const u64 last = three_beats_ ? 960 : bar_ / 2, lead = bar_ - last;
-    Rhythm rhythm = dice.chance(0.75) ? fill(0, lead, dice) : Rhythm(1, Beat{0, lead});
+    Rhythm rhythm = dice.chance(0.75) ? fill(0, lead, dice) : Rhythm(1, RhythmBeat{0, lead});
     if (with_rest && last >= 960) {
         rhythm.push_back({lead, last - 480});
         rhythm.push_back({bar_ - 480, 480, true});

@@ -5,12 +5,12 @@
 
 namespace zorv {
 
-struct Beat {
+struct RhythmBeat {
     u64 start{}, duration{}; // ticks from the start of the bar
     bool rest{};
     u64 end() const { return start + duration; }
 };
-using Rhythm = std::vector<Beat>; // without gaps
+using Rhythm = std::vector<RhythmBeat>; // without gaps
 
 class RhythmMaker {
 public:

@@ -6,7 +6,9 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <map>
+#include <regex>
 #include <string>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -45,6 +47,26 @@ TEST(Includes, PackagesIncludeOnlyPackagesAboveThem) {
             if (!line.starts_with(start)) continue;
             const std::string target = line.substr(start.size(), line.find('/') - start.size());
             EXPECT_TRUE(names(allowed.at(package), target)) << entry.path() << ": " << line;
+        }
+    }
+}
+
+/// Of the functions that a template makes for both, the linker keeps one: it corrupts the other type's
+/// memory.
+TEST(Includes, NoTwoHeadersDefineTypesOfOneName) {
+    const std::regex definition(R"(^(?:struct|class|enum class) (\w+)[^;]*\{)");
+    std::map<std::string, fs::path> homes;
+    for (const auto& entry : fs::recursive_directory_iterator(zorv::test::project / "src")) {
+        if (entry.path().extension() != ".hpp") continue;
+        std::ifstream file(entry.path());
+        std::vector<std::string> spaces;
+        for (std::string line; std::getline(file, line);) {
+            if (line.starts_with("namespace ") && line.ends_with('{')) spaces.push_back(line);
+            if (line.starts_with("} // namespace")) spaces.pop_back();
+            std::smatch type;
+            if (!std::regex_search(line, type, definition)) continue;
+            const auto [home, is_new] = homes.emplace(spaces.back() + type.str(1), entry.path());
+            EXPECT_TRUE(is_new) << type.str(1) << " is in " << home->second << " and in " << entry.path();
         }
     }
 }
