@@ -23,7 +23,7 @@ f64 energy(std::span<const f64> samples) {
 /// How a ringing sound goes on: linear prediction by Burg's method, which never grows. It takes this many
 /// terms to tell the partials of four strings apart.
 std::vector<f64> continued(std::span<const f64> past, std::size_t count) {
-    const std::size_t order = std::min<std::size_t>(340, past.size() * 4 / 10);
+    const std::size_t order = std::min<std::size_t>(340, past.size() / 2);
     std::vector<f64> ahead(past.begin(), past.end()), behind = ahead; // errors of both directions
     std::vector<f64> terms{1}, last;
     f64 power = 2 * energy(past) + 1e-20;
@@ -77,7 +77,7 @@ bool BassPluck::measure(const ThinnedSignal& sound, const PluckRecord& pluck, f6
 
 /// What would sound without the pluck.
 void BassPluck::foresee(const ThinnedSignal& sound, const PluckRecord& pluck) {
-    constexpr f64 unnoticed_ms = 15, calming_ms = 8, least_ms = 90, most_ms = 300, foreseen_ms = 220;
+    constexpr f64 unnoticed_ms = 15, calming_ms = 8, least_ms = 60, most_ms = 300, foreseen_ms = 220;
     const auto count = [&](f64 ms) { return static_cast<u64>(ms * sound.rate() / 1000); };
     const u64 touched = sound.position_of(pluck.touched);
     foreseen_from_ = touched - std::min(touched, count(unnoticed_ms)); // a soft pluck begins earlier

@@ -82,8 +82,10 @@ Hearing judge_bass_note(const BassPluck& sound, const PluckFinder& finder, const
         const f64 without = fit.explained_by(others);
         if (share - without < 0.02 || 1 - share > 0.5 * (1 - without)) return {};
     }
+    // At first a thump can look like the partials that an octave lacks.
+    const f64 margin = params.octave_margin * std::max(1.0, 80 / duration_ms);
     for (const int times : {2, 3})
-        if (share - fit_with_others(times * hz) < params.octave_margin) return wrong;
+        if (share - fit_with_others(times * hz) < margin) return wrong;
     const f64 unexplained = std::max(1 - share, 0.0001);
     for (const int semitones : {-1, 1, -2, 2, -3, 3}) {
         const f64 neighbour = fit_with_others(hz * std::exp2(semitones / 12.0));
