@@ -118,7 +118,7 @@ void PracticeLog::normalize() {
     for (auto& [day, entry] : days) entry.sessions = std::min(entry.sessions, most_sessions);
 }
 
-void PracticeLog::settle_through(const std::string& day) {
+void PracticeLog::settle_through(std::string day) { // not a reference: it may name a day that goes
     before = count_through(day);
     erase_through(days, day);
     erase_through(targets, day);

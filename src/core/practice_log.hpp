@@ -35,7 +35,7 @@ struct PracticeLog {
     void normalize();
 
 private:
-    void settle_through(const std::string& day);
+    void settle_through(std::string day);
     StreakState count_through(const std::string& day) const;
 };
 JSON_RECORD(PracticeLog, KEY(before, Dflt), KEY(days, Dflt), KEY(targets, Dflt))

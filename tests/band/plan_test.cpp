@@ -150,7 +150,8 @@ TEST(BandPlan, HearsHarmonyAndLearner) {
 TEST(Bass, PlaysABoogieInOneLine) {
     const BandRequest boogie = request("boogietrain");
     std::vector<int> line; // of the first bar, up and down
-    for (const BandEvent& event : render_band(boogie).value().events)
+    const auto band = render_band(boogie);
+    for (const BandEvent& event : band->events)
         if (event.channel == boogie.channels[0] && event.tick < 1900) line.push_back(event.key - 36);
     EXPECT_THAT(line, ElementsAre(0, 4, 7, 9, 12, 9, 7, 4));
 }
