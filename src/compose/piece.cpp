@@ -86,7 +86,8 @@ std::string_view label(PracticeStyle style) {
 std::string_view pitch_name(u8 pitch_class, Key key) {
     constexpr std::string_view sharps[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
     constexpr std::string_view flats[] = {"C", "Db", "D", "Eb", "E", "F", "Gb", "G", "Ab", "A", "Bb", "B"};
-    return (key.fifths < 0 ? flats : sharps)[pitch_class % 12];
+    const auto& names = key.fifths < 0 ? flats : sharps;
+    return names[pitch_class % 12];
 }
 
 std::string key_label(Key key) {

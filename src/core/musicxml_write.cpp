@@ -375,7 +375,8 @@ private:
 
     void write_pitch(u8 pitch) {
         const bool flats = !score_.tempo_map.key_sigs.empty() && score_.tempo_map.key_sigs.front().fifths < 0;
-        const char step = (flats ? "CDDEEFGGAABB" : "CCDDEFFGGAAB")[pitch % 12];
+        const std::string_view steps = flats ? "CDDEEFGGAABB" : "CCDDEFFGGAAB";
+        const char step = steps[pitch % 12];
         const bool is_black = 0b0101'0100'1010 >> pitch % 12 & 1;
         line("        <pitch>");
         line("          <step>{}</step>", step);

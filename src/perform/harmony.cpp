@@ -90,7 +90,10 @@ Key find_key(const SongScore& score) {
             last = &note;
     }
     const int final_pc = last ? last->pitch_midi % 12 : 0;
-    const int fifths = score.tempo_map.key_sigs.empty() ? 0 : score.tempo_map.key_sigs.front().fifths;
+    const auto& signatures = score.tempo_map.key_sigs;
+    const KeySigEvent written = signatures.empty() ? KeySigEvent{} : signatures.front();
+    const int fifths = written.fifths;
+    const bool is_known = fifths != 0 || written.is_minor; // C major is what files say that know no key
     const int written_major = ((fifths * 7) % 12 + 12) % 12, written_minor = (written_major + 9) % 12;
 
     Key best;
@@ -99,7 +102,7 @@ Key find_key(const SongScore& score) {
         for (const bool minor : {false, true}) {
             f64 fit = correlation(heard, minor ? minor_profile : major_profile, tonic);
             if (tonic == final_pc) fit += 0.15;
-            if (fifths != 0 && tonic == (minor ? written_minor : written_major)) fit += 0.4;
+            if (is_known && tonic == (minor ? written_minor : written_major)) fit += 0.4;
             if (fit > best_score) {
                 best = {tonic, minor};
                 best_score = fit;

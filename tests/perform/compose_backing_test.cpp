@@ -159,5 +159,16 @@ TEST(ComposeBacking, AccompaniesRealPiecesAsWritten) {
     }
 }
 
+TEST(ComposeBacking, BelievesAWrittenMinorKey) {
+    SongScore score = compile_sample("[A] 4\nrh A4h E5h | D5h B4h | E5h D5h | A4w\nch A | D | E | A").score;
+    score.tempo_map.key_sigs = {{.tick = 0, .fifths = 0, .is_minor = true}};
+    const auto composed = compose_backing({.score = score, .source = Piece{}, .seed = 1});
+    ASSERT_TRUE(composed) << composed.error();
+    for (const PerformanceNote& note : composed->notes)
+        if (composed->tracks[note.track].channel != percussion_channel) {
+            EXPECT_NE(note.pitch % 12, 1) << "C sharp, at " << note.start_ms;
+        }
+}
+
 } // namespace
 } // namespace zorv
