@@ -27,7 +27,8 @@ struct Logger {
     std::shared_ptr<spdlog::logger> out;
 };
 
-std::unique_ptr<const Logger> logger; // written once, before any other thread starts
+// Written once, before any other thread starts, and never freed: a thread that hangs may outlive the end.
+const Logger* logger = nullptr;
 
 std::optional<Level> parse_level(std::string_view text) {
     for (std::size_t i = 0; i < level_names.size(); ++i)
@@ -62,13 +63,13 @@ void start() {
     const bool color = !no_color || !*no_color;
     auto sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>(color ? spdlog::color_mode::always
                                                                             : spdlog::color_mode::never);
-    auto made = std::make_unique<Logger>();
+    auto* const made = new Logger;
     made->rules = parse_rules(filter ? filter : "");
     made->out = std::make_shared<spdlog::logger>("", std::move(sink));
     made->out->set_level(spdlog::level::trace);
     made->out->flush_on(spdlog::level::trace); // a line that explains a crash must not wait in a buffer
     made->out->set_pattern("%Y-%m-%dT%H:%M:%S.%eZ %^%5l%$ %v", spdlog::pattern_time_type::utc);
-    logger = std::move(made);
+    logger = made;
 }
 
 void flush() {

@@ -5,6 +5,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <malloc.h>
+#include <mutex>
 #include <pthread.h>
 #include <sys/file.h>
 #include <sys/mman.h>
@@ -58,6 +59,8 @@ void fill_random(std::span<u8> bytes) {
 std::chrono::seconds local_offset(std::chrono::sys_seconds moment) {
     const std::time_t time = moment.time_since_epoch().count();
     std::tm local{};
+    static std::mutex zone; // of the whole process
+    std::lock_guard lock(zone);
     ::tzset(); // the learner may have travelled since the last time
     ::localtime_r(&time, &local);
     return std::chrono::seconds(local.tm_gmtoff);

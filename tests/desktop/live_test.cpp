@@ -66,9 +66,11 @@ struct Live : ApiTest {
         return session;
     }
     void advance(LiveSession& live, f64 ms) {
-        SessionEvents due;
-        live.advance(ms, due);
-        sound(*state, live, due);
+        state->session.with([&](LiveSession*) {
+            SessionEvents due;
+            live.advance(ms, due);
+            sound(*state, live, due);
+        });
     }
 
 private:
@@ -405,8 +407,10 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
         wait_until([&] { return state->input.held().pitches.empty(); });
         advance(*session, 1000);
     }
-    EXPECT_EQ(session->session.status().hits, 2u);
-    EXPECT_TRUE(session->session.finished());
+    state->session.with([](const LiveSession* played) {
+        EXPECT_EQ(played->session.status().hits, 2u);
+        EXPECT_TRUE(played->session.finished());
+    });
 }
 
 TEST_F(Live, DevicesAnswerByTheirNames) {
