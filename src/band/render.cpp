@@ -133,7 +133,7 @@ BandResult<BandRender> render_band(const BandRequest& request) {
     for (const BandNote& note : ensemble.notes) render.events.push_back(humanise_note(note, ensemble));
     render.events = join_repeats(std::move(render.events));
     if (meets_player(plan, render.events))
-        ensemble.warnings.push_back("the player's range is too wide for the band to avoid completely");
+        ensemble.warnings.emplace_back("the player's range is too wide for the band to avoid completely");
     render.volume_changes = channel_volumes(ensemble);
     auto [clicks, count_in_ticks] = count_in(request);
     render.clicks = std::move(clicks);

@@ -29,7 +29,7 @@ struct AudioShared {
     Mixer mixer{output_rate};
     std::atomic<u64> frames = 0;
     std::atomic<bool> is_live = false;
-    std::atomic<u32> sample_rate = 44100; // until the first device says otherwise
+    std::atomic<u32> sample_rate = 44100;                 // until the first device says otherwise
     std::atomic<Clock::time_point> wanted = Clock::now(); // when somebody last wanted sound, or might have
     std::atomic<bool> is_resting = false;                 // the device is let go until somebody does
 
