@@ -54,7 +54,7 @@ f64 rhythm(const std::vector<f64>& onsets, f64 seconds) {
 
 f64 polyphony(const Notes& notes, const std::vector<f64>& onsets) {
     // A note sounds at an unbroken run of onsets: mark where it starts and where it has ended.
-    std::vector<i64> change(onsets.size() + 1);
+    std::vector<i32> change(onsets.size() + 1);
     for (auto first = onsets.begin(); const NoteEvent* note : notes) {
         const f64 start = note->start_ms, end = start + std::max(note->duration_ms, together_ms);
         while (first != onsets.end() && *first < start && start - *first > together_ms) ++first;
@@ -148,6 +148,7 @@ DifficultyProfile score_difficulty_profile(std::span<const NoteEvent> all_notes,
     };
     if (!std::ranges::is_sorted(notes, is_earlier)) std::ranges::sort(notes, is_earlier);
     std::array<Notes, 2> hands; // left, right
+    for (Notes& hand : hands) hand.reserve(notes.size());
     f64 last_end = 0;
     for (const NoteEvent* note : notes) {
         const bool right =
