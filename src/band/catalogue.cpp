@@ -53,13 +53,6 @@ std::vector<std::string> instruments_of(const Style& style) {
     return {names.begin(), names.end()};
 }
 
-bool has_drum_groove(const Style& style) {
-    return std::ranges::all_of(style.grooves, [](const Groove& groove) {
-        return std::ranges::any_of(
-            groove, [](const Lane& lane) { return lane.kind == LaneKind::Drum && lane.min_density <= 2; });
-    });
-}
-
 } // namespace
 
 CatalogueTexts built_in_texts() {
@@ -111,12 +104,11 @@ const Style* find_style(std::string_view id) {
     return found == catalogue().end() ? nullptr : &*found;
 }
 
-std::vector<StyleSummary> list_style_summaries() {
-    std::vector<StyleSummary> summaries;
-    for (const Style& style : catalogue())
-        summaries.push_back({style.id, style.family, style.instruments, style.level_db, style.density,
-                             has_drum_groove(style)});
-    return summaries;
+bool has_drum_groove(const Style& style) {
+    return std::ranges::all_of(style.grooves, [](const Groove& groove) {
+        return std::ranges::any_of(
+            groove, [](const Lane& lane) { return lane.kind == LaneKind::Drum && lane.min_density <= 2; });
+    });
 }
 
 } // namespace zorv::band

@@ -7,19 +7,11 @@
 
 namespace zorv::band {
 
-/// What one needs to know of a style to choose it.
-struct StyleSummary {
-    std::string_view id, family;
-    std::span<const std::string> instruments;
-    f32 level_db{};
-    u8 density{};
-    bool has_drum_groove{}; // drums play in each of its grooves from density 2 on
-};
-
 /// All styles, by id. Built at the first call.
 const std::vector<Style>& catalogue();
 const Style* find_style(std::string_view id);
-std::vector<StyleSummary> list_style_summaries();
+/// Drums play in each of its grooves from density 2 on.
+bool has_drum_groove(const Style&);
 
 /// An entry of catalogue.json.
 struct StyleEntry {

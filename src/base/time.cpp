@@ -110,10 +110,6 @@ std::optional<Instant> parse_instant(std::string_view text) {
 
 Day utc_day(Instant instant) { return floor<days>(instant); }
 
-Day local_day(Instant instant) {
-    return floor<days>(instant + platform::local_offset(floor<seconds>(instant)));
-}
-
 WallDay wall_day(Instant instant) {
     const auto offset = platform::local_offset(floor<seconds>(instant));
     return {floor<days>(instant + offset), saturate<i32>(floor<minutes>(offset).count())};

@@ -23,7 +23,6 @@ std::string bundle_text(Instant instant); // 2025-03-01T14:05:09.123Z
 std::optional<Instant> parse_instant(std::string_view text);
 
 Day utc_day(Instant instant);
-Day local_day(Instant instant);
 std::string day_text(Day day); // 2025-03-01
 std::optional<Day> parse_day(std::string_view text);
 

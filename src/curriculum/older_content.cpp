@@ -136,7 +136,7 @@ GuitarTuning tuning_of(const LessonDef& lesson) {
     if (lesson.instrument == InstrumentKind::Guitar)
         for (const std::string_view name : {"dadgad", "drop_d"})
             if (std::ranges::find(lesson.tags, name) != lesson.tags.end())
-                return *std::ranges::find(tunings(lesson.instrument), name, &GuitarTuning::id);
+                return tuning_by_id(lesson.instrument, name);
     return default_tuning(lesson.instrument);
 }
 

@@ -205,7 +205,6 @@ CREATE TABLE IF NOT EXISTS weekly_challenges (
 ALTER TABLE song_hand_configs ADD COLUMN difficulty INTEGER;
 ALTER TABLE song_hand_configs ADD COLUMN difficulty_mu REAL;
 )sql"},
-    // What counts of a take after years stands in one index, so that its long breakdown need not be read.
     {7, "V007_attempt_outcomes", R"sql(
 ALTER TABLE performance_attempts ADD COLUMN details TEXT
     AS (IIF(json_valid(breakdown_json), breakdown_json, '{}'));
@@ -223,14 +222,13 @@ ALTER TABLE performance_attempts ADD COLUMN tempo_factor REAL
     AS (IIF(json_type(details, '$.tempo_factor') IN ('integer', 'real'), json_extract(details, '$.tempo_factor'), 1.0));
 ALTER TABLE performance_attempts ADD COLUMN avg_offset_ms REAL
     AS (IIF(json_type(details, '$.avg_offset_ms') IN ('integer', 'real'), json_extract(details, '$.avg_offset_ms'), NULL));
-CREATE INDEX idx_attempts_outcomes ON performance_attempts(
-    account_id, recorded_at DESC, mode, source_id, instrument, accuracy, max_combo, notes_hit, notes_total,
-    passed, stars, practice_mode, hand_filter, used_sustain_pedal, tempo_factor, avg_offset_ms);
 )sql"},
+    // What counts of a take after years stands in one index, so that its long breakdown need not be read.
+    // Some stores have an older one.
     {8, "V008_ghost_totals", R"sql(
 ALTER TABLE performance_attempts ADD COLUMN ghost_total INTEGER
     AS (IIF(json_type(details, '$.ghost.total') = 'integer', json_extract(details, '$.ghost.total'), NULL));
-DROP INDEX idx_attempts_outcomes;
+DROP INDEX IF EXISTS idx_attempts_outcomes;
 CREATE INDEX idx_attempts_outcomes ON performance_attempts(
     account_id, recorded_at DESC, mode, source_id, instrument, accuracy, max_combo, notes_hit, notes_total,
     passed, stars, practice_mode, hand_filter, used_sustain_pedal, tempo_factor, avg_offset_ms, ghost_total);

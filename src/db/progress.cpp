@@ -91,11 +91,13 @@ DbResult<std::vector<PerformanceAttempt>> Repository::list_attempts(std::string_
     });
 }
 
-DbResult<std::vector<AttemptOutcome>> Repository::list_outcomes(std::string_view account_id) {
+DbResult<std::vector<AttemptOutcome>> Repository::list_outcomes(std::string_view account_id,
+                                                                std::size_t limit) {
     return database_->read([&](Connection& db) {
         ensure_account(db, account_id);
         return db.list<AttemptOutcome>(
-            select<AttemptOutcome>("WHERE account_id = ?1 ORDER BY recorded_at DESC LIMIT 2000"), account_id);
+            select<AttemptOutcome>("WHERE account_id = ?1 ORDER BY recorded_at DESC LIMIT ?2"), account_id,
+            saturate<i64>(limit));
     });
 }
 

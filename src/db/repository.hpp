@@ -60,7 +60,8 @@ public:
     list_attempts(std::string_view account_id, std::optional<std::string_view> source_id, std::size_t limit);
     /// The last 2,000 takes, newest first: all that progress and achievements are made of. Reads a single
     /// index, so that it stays quick.
-    DbResult<std::vector<AttemptOutcome>> list_outcomes(std::string_view account_id);
+    DbResult<std::vector<AttemptOutcome>> list_outcomes(std::string_view account_id,
+                                                        std::size_t limit = 2000);
     /// The best of all takes of each song that was played, however long ago.
     DbResult<std::vector<SongResult>> list_song_results(std::string_view account_id);
     DbResult<std::optional<std::string>> breakdown(const AttemptOutcome& take);

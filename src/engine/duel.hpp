@@ -4,6 +4,7 @@
 #include "base/json/json.hpp"
 #include "base/types.hpp"
 
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -33,6 +34,8 @@ JSON_RECORD(MatchVerdict, KEY(outcome), KEY(player), KEY(rival))
 
 enum class DuelKind : u8 { SightReading, RhythmBlitz, MemoryDuel };
 JSON_ENUM(DuelKind, "sight_reading", "rhythm_blitz", "memory_duel")
+inline constexpr std::array all_duel_kinds{DuelKind::SightReading, DuelKind::RhythmBlitz,
+                                           DuelKind::MemoryDuel};
 /// Forgives blanks around the name, and knows an older one.
 std::optional<DuelKind> parse_duel_kind(std::string_view text);
 

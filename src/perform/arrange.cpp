@@ -140,13 +140,10 @@ std::string_view pulse_style(const Mood& mood, MetreClass metre, u32 unit) {
 /// Neighbouring lessons get different bands. A bass needs a drummer.
 std::string_view pick_style(const Mood& mood, MetreClass metre, InstrumentKind instrument, u64 number) {
     const auto& styles = mood.styles[static_cast<u8>(metre)];
-    const auto summaries =
-        instrument == InstrumentKind::Bass ? band::list_style_summaries() : std::vector<band::StyleSummary>{};
     for (u64 i = 0; i < styles.size(); ++i) {
         const std::string_view id = styles[(3 * number + number / 7 + i) % styles.size()];
-        if (instrument != InstrumentKind::Bass) return id;
-        const auto summary = std::ranges::find(summaries, id, &band::StyleSummary::id);
-        if (summary != summaries.end() && summary->has_drum_groove) return id;
+        const band::Style* style = band::find_style(id);
+        if (instrument != InstrumentKind::Bass || (style && band::has_drum_groove(*style))) return id;
     }
     return "poppad";
 }

@@ -144,10 +144,9 @@ private:
                 if (style.id != "bare" &&
                     std::ranges::none_of(groove, [](auto& lane) { return lane.min_density <= 1; }))
                     refuse_recipe(style, "nobody plays at density 1");
-        const auto summaries = list_style_summaries();
-        const auto has_drums = [&](std::string_view id) {
-            const auto found = std::ranges::find(summaries, id, &StyleSummary::id);
-            return found != summaries.end() && found->has_drum_groove;
+        const auto has_drums = [](std::string_view id) {
+            const Style* style = find_style(id);
+            return style && has_drum_groove(*style);
         };
         for (const BandUse& use : band_uses(InstrumentKind::Bass))
             if (!has_drums(use.style_id)) refuse(use.style_id, "has no drums for a bass player");

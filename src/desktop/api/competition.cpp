@@ -110,7 +110,7 @@ Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std:
 Result<std::vector<GhostSummaryDto>, ApiError> list_ghosts(AppState& state, const std::string& account_id,
                                                            InstrumentKind instrument) {
     std::vector<GhostSummaryDto> ghosts;
-    for (const DuelKind kind : {DuelKind::SightReading, DuelKind::RhythmBlitz, DuelKind::MemoryDuel})
+    for (const DuelKind kind : all_duel_kinds)
         if (const auto ghost = TRY(best_ghost(state.store, account_id, instrument, kind)))
             ghosts.push_back(
                 {ghost->run.source_type, ghost->run.source_id, ghost->run.total, ghost->run.recorded_at});
@@ -164,7 +164,7 @@ Result<WeeklyContext, ApiError> weekly_context(AppState& state, std::string_view
                                                InstrumentKind instrument) {
     const AccountSettingsDto settings = read_settings(TRY(state.store.get_settings(account_id)));
     return WeeklyContext{
-        .today = local_day(now()),
+        .today = wall_day(now()).day,
         .instrument = instrument,
         .tuning = own_tuning(settings, instrument),
         .player_mu = TRY(course_standing(state, account_id, instrument)).skill_mu,

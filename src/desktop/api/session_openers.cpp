@@ -24,6 +24,8 @@ std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentK
     return live;
 }
 
+namespace {
+
 Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const BackingSource& source) {
     const AccountSettingsDto& settings = wish.settings;
     const bool keeps_voice =
@@ -44,6 +46,8 @@ Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const B
     live.conduct(std::move(performance), mix_levels(settings));
     return {};
 }
+
+} // namespace
 
 void try_to_accompany(LiveSession& live, const Wish& wish, const BackingSource& source) {
     const auto accompanied = accompany(live, wish, source);

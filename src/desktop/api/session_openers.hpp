@@ -66,10 +66,8 @@ std::optional<Duel> rival_of(const Wish& wish, const LessonDef& lesson, const So
 std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentKind instrument,
                                   const SessionConfig& config);
 
-/// Puts a band around the piece. The learner may get a voice that suits it. The error is for the log: a piece
-/// can be practised without a band.
-Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const BackingSource& source);
-/// The same for pieces that nobody has planned a band for.
+/// Puts a band around the piece, and may give the learner a voice that suits it. What fails is logged: the
+/// piece can be practised without a band.
 void try_to_accompany(LiveSession& live, const Wish& wish, const BackingSource& source);
 
 } // namespace zorv

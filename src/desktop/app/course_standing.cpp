@@ -13,20 +13,14 @@ namespace zorv {
 
 namespace {
 
-struct Mode {
-    json::Value practice_mode;
-};
-JSON_RECORD(Mode, KEY(practice_mode, Dflt))
-
 /// How far the last runs lift or lower a rating that the course alone would give.
 f64 recent_form(AppState& state, std::string_view account_id, InstrumentKind instrument) {
-    const auto attempts = state.store.list_attempts(account_id, {}, 20);
+    const auto attempts = state.store.list_outcomes(account_id, 20);
     if (!attempts) return 0;
     f64 sum = 0;
     int count = 0;
-    for (const PerformanceAttempt& attempt : *attempts) {
-        if (attempt.instrument != id(instrument) || attempt.notes_total <= 0) continue;
-        if (is_demo(read_breakdown<Mode>(attempt).practice_mode)) continue;
+    for (const AttemptOutcome& attempt : *attempts) {
+        if (attempt.instrument != id(instrument) || attempt.notes_total <= 0 || is_demo(attempt)) continue;
         sum += attempt.accuracy;
         if (++count == 10) break;
     }
