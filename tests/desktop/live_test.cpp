@@ -394,6 +394,11 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
     EXPECT_EQ(state->strings.tuner().last_pluck_quality, "clean");
     EXPECT_THAT(heard(), testing::IsSupersetOf({text_of(C::note_off(0, 64))}));
 
+    state->strings.change([](StringSettings& settings) { settings.guitar.tuning.open_midi[0] = 38; });
+    pluck(59);
+    wait_until([&] { return state->input.held().pitches.empty(); });
+    EXPECT_EQ(state->strings.tuner().last_note_midi, 59) << "with another tuning";
+
     auto live = std::make_unique<LiveSession>(
         std::make_shared<const SongScore>(test::piece({{0, 45}, {1000, 52}}, InstrumentKind::Guitar)),
         SessionConfig{.mode = PracticeMode::WaitForNotes, .metronome_enabled = false, .count_in_bars = 0});

@@ -58,14 +58,20 @@ void Strings::change(const std::function<void(StringSettings&)>& change) {
 
 /// A lesson's instrument comes before the player's own.
 void Strings::follow_settings(InstrumentKind playing) {
+    bool begins_anew = false;
     {
         std::lock_guard lock(mutex_);
         if (std::exchange(is_changed_, false)) {
-            if (wanted_.guitar != settings_.guitar) analyser_.emplace(wanted_.guitar);
+            begins_anew = wanted_.guitar != settings_.guitar || wanted_.bass_tuning != settings_.bass_tuning;
             settings_ = wanted_;
-            matcher_.set_forgiveness(settings_.forgiveness);
         }
     }
+    if (begins_anew) {
+        release_all(); // a new matcher does not know what sounds
+        analyser_.emplace(settings_.guitar);
+        matcher_ = StringMatcher(); // its times are the analyser's
+    }
+    matcher_.set_forgiveness(settings_.forgiveness);
     matcher_.set_instrument(playing == InstrumentKind::Piano ? settings_.instrument : playing,
                             settings_.bass_tuning);
 }

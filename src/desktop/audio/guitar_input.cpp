@@ -141,18 +141,16 @@ public:
             close();
         else if (!stream_ || stream_->is_lost() || name != sound_->device())
             TRY(replace_by(*name));
-        choice_ = choice;
-        sound_->wanted_channel = choice.channel ? *choice.channel : -1;
+        remember(choice);
         return {};
     }
 
     void prefer(const InputChoice& choice) {
         if (std::exchange(preferred_, choice) == choice) return;
         if (choice.automatic) { // the watch looks for one when there is none
-            choice_ = choice;
-            sound_->wanted_channel = choice.channel ? *choice.channel : -1;
+            remember(choice);
         } else if (const auto connected = connect(choice); !connected) {
-            choice_ = choice; // it may be plugged in later
+            remember(choice); // it may be plugged in later
             log::warn(log_target, "Audio input connect skipped for '{}': {}", choice.device.value_or(""),
                       connected.error().text);
         }
@@ -160,6 +158,11 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
+
+    void remember(const InputChoice& choice) {
+        choice_ = choice;
+        sound_->wanted_channel = choice.channel ? *choice.channel : -1;
+    }
 
     static std::optional<std::string> wanted(const InputChoice& choice,
                                              const std::vector<AudioDeviceDto>& inputs) {
