@@ -42,19 +42,20 @@ Result<void, std::error_code> write_file(const Path& path, std::string_view byte
     // A random name: two writers of one file never share their half-written ones.
     Path temporary = path;
     temporary += "." + hex16(random_u64()) + ".part";
-    if (const auto error = platform::write_new_file(temporary, bytes, flush == Flush::now)) {
-        std::error_code ignored;
-        fs::remove(temporary, ignored);
-        return fail(error);
-    }
+    std::error_code error = platform::write_new_file(temporary, bytes, flush == Flush::now);
+    if (!error)
+        if (const auto renamed = rename_file(temporary, path, flush); !renamed) error = renamed.error();
+    if (!error) return {};
+    std::error_code ignored;
+    fs::remove(temporary, ignored);
+    return fail(error);
+}
+
+Result<void, std::error_code> rename_file(const Path& from, const Path& to, Flush flush) {
     std::error_code error;
-    fs::rename(temporary, path, error);
-    if (error) {
-        std::error_code ignored;
-        fs::remove(temporary, ignored);
-        return fail(error);
-    }
-    if (flush == Flush::now) platform::flush_folder(path.has_parent_path() ? path.parent_path() : ".");
+    fs::rename(from, to, error);
+    if (error) return fail(error);
+    if (flush == Flush::now) platform::flush_folder(to.has_parent_path() ? to.parent_path() : ".");
     return {};
 }
 

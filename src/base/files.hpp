@@ -22,6 +22,8 @@ Result<std::string, std::error_code> read_start(const Path& path, std::size_t co
 enum class Flush { now, later };
 /// Through a temporary file beside it, which takes the name at the end.
 Result<void, std::error_code> write_file(const Path& path, std::string_view bytes, Flush flush = Flush::now);
+/// Replaces what has the name already.
+Result<void, std::error_code> rename_file(const Path& from, const Path& to, Flush flush = Flush::now);
 /// Brings everything written to this folder's disk into safety.
 void flush_to_disk(const Path& folder);
 

@@ -94,12 +94,17 @@ DbResult<void> Repository::seed_songs(const std::vector<LibrarySong>& songs) {
     });
 }
 
-DbResult<LibrarySong> Repository::import_song(const LibrarySong& song) {
+DbResult<LibrarySong>
+Repository::import_song(const LibrarySong& song,
+                        const std::function<Result<void, std::error_code>()>& keep_file) {
     if (!song.owner_account_id) return fail(invalid_input("imported song must have owner_account_id set"));
     if (is_blank(song.id)) return fail(blank_id());
     return database_->write([&](Connection& db) {
         ensure_account(db, *song.owner_account_id);
         insert(db, song);
+        if (keep_file)
+            if (const auto kept = keep_file(); !kept)
+                throw DbError{.kind = DbError::Kind::Io, .text = kept.error().message()};
         return song;
     });
 }

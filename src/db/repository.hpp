@@ -83,7 +83,9 @@ public:
     DbResult<std::optional<LibrarySong>> get_song(std::string_view song_id);
     /// Adds or renews the built-in songs.
     DbResult<void> seed_songs(const std::vector<LibrarySong>& songs);
-    DbResult<LibrarySong> import_song(const LibrarySong& song);
+    /// `keep_file` is the last step: without the song's file there is no song, nor the other way round.
+    DbResult<LibrarySong> import_song(const LibrarySong& song,
+                                      const std::function<Result<void, std::error_code>()>& keep_file = {});
     /// False when there is no such song.
     DbResult<bool> delete_song(std::string_view account_id, std::string_view song_id);
     DbResult<std::vector<LibrarySong>> list_favorite_songs(std::string_view account_id);

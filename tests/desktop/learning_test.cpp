@@ -155,26 +155,22 @@ TEST_F(Learning, ImportsSongsAndRemovesThem) {
     EXPECT_THAT(ask(removal), StartsWith("404"));
 }
 
-TEST_F(Learning, AStartClearsWhatAKilledImportHasLeft) {
-    LibrarySong song;
-    song.id = "import_kept";
-    song.instrument = "piano";
-    song.owner_account_id = ada;
-    ASSERT_TRUE(state->store.import_song(song));
-    std::filesystem::create_directories(paths.imports_dir());
+TEST_F(Learning, AStartClearsHalfWrittenFilesOnly) {
     const auto stays = [&](const char* name, std::chrono::hours age) {
-        const Path file = paths.imports_dir() / name;
+        const Path file = paths.data_root / name;
+        std::filesystem::create_directories(file.parent_path());
         EXPECT_TRUE(write_file(file, "score"));
         std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - age);
-        clear_leftovers(paths, state->store);
+        clear_leftovers(paths);
         return std::filesystem::exists(file);
     };
     constexpr std::chrono::hours day(24), now(0);
-    EXPECT_TRUE(stays("import_kept.mid", day));
-    EXPECT_FALSE(stays("import_lost.mid", day));
-    EXPECT_FALSE(stays("import_kept.mid.0123456789abcdef.part", day));
-    EXPECT_TRUE(stays("import_new.mid", now)) << "another program may be about to store its song";
-    EXPECT_TRUE(stays("import_new.mid.0123456789abcdef.part", now));
+    EXPECT_TRUE(stays("library/imports/import_a.mid", day))
+        << "its song may be in a database that was set aside";
+    EXPECT_FALSE(stays("library/imports/import_a.mid.part", day));
+    EXPECT_FALSE(stays("curriculum_v8/scores/piano/a.json.0123456789abcdef.part", day));
+    EXPECT_TRUE(stays("library/imports/import_b.mid.part", now))
+        << "another program may be about to store it";
 }
 
 TEST_F(Learning, SellsItemsAndSongs) {

@@ -103,10 +103,14 @@ Result<Response, ApiError> import_song(AppState& state, const std::string& accou
     song.metadata_json = {{"difficulty_mu", score.difficulty.rating_mu},
                           {"original_filename", request.filename}};
 
-    TRY(write_import(state.paths.data_root / song.file_path, bytes));
-    const auto stored = state.store.import_song(song);
+    // Under a name that the next start clears away, should the program end before the song is stored.
+    const std::string waiting = song.file_path + ".part";
+    const Path& folder = state.paths.data_root;
+    TRY(write_import(folder / waiting, bytes));
+    const auto stored =
+        state.store.import_song(song, [&] { return rename_file(folder / waiting, folder / song.file_path); });
     if (!stored) {
-        remove_stored_file(state.paths.data_root, song.file_path);
+        for (const std::string& file : {waiting, song.file_path}) remove_stored_file(folder, file);
         return fail(ApiError(stored.error()));
     }
     return json_response(song_dto(state.shelf, *stored, {}, false), 201);

@@ -66,7 +66,7 @@ Result<void, DbError> seed_library(Repository& store, const SongShelf& shelf) {
 
 Result<Contents, std::string> open_contents(const DataPaths& paths) {
     auto store = TRY(or_text(Repository::open(paths.db_path())));
-    clear_leftovers(paths, *store);
+    clear_leftovers(paths);
     TRY(or_text(ensure_older_files(paths.data_root)));
     // The lessons of an older version are better than none.
     if (const auto written = ensure_course_files(paths.data_root); !written)

@@ -12,28 +12,20 @@ bool is_old(const fs::directory_entry& file) {
     return !error && written < fs::file_time_type::clock::now() - std::chrono::hours(1);
 }
 
-/// Removes the old files below `folder` that `is_leftover(path)` names.
-void clear(const Path& folder, const auto& is_leftover) {
-    std::error_code error;
-    for (auto file = fs::recursive_directory_iterator(folder, error); !error && file != fs::end(file);
-         file.increment(error)) {
-        std::error_code ignored;
-        if (file->is_regular_file(ignored) && is_leftover(file->path()) && is_old(*file))
-            fs::remove(file->path(), ignored);
-    }
-}
-
 } // namespace
 
-void clear_leftovers(const DataPaths& paths, Repository& store) {
+void clear_leftovers(const DataPaths& paths) {
     for (const Path& folder :
-         {paths.soundfonts_dir(), paths.curriculum_dir(), paths.library_dir(), paths.recordings_dir()})
-        clear(folder, [](const Path& file) { return file.extension() == ".part"; });
-    clear(paths.imports_dir(), [&](const Path& file) {
-        const auto song =
-            store.get_song(file.stem().string()); // an import's file has the song's id as its name
-        return song && !*song;
-    });
+         {paths.soundfonts_dir(), paths.curriculum_dir(), paths.data_root / "curriculum_v8",
+          paths.library_dir(), paths.data_root / "library_v8", paths.recordings_dir()}) {
+        std::error_code error;
+        for (auto file = fs::recursive_directory_iterator(folder, error); !error && file != fs::end(file);
+             file.increment(error)) {
+            std::error_code ignored;
+            if (file->path().extension() == ".part" && file->is_regular_file(ignored) && is_old(*file))
+                fs::remove(file->path(), ignored);
+        }
+    }
 }
 
 } // namespace zorv
