@@ -66,15 +66,14 @@ void pay(Account& account, i64 xp, i64 coins) {
     if (__builtin_add_overflow(account.coins, coins, &account.coins))
         account.coins = std::numeric_limits<i64>::max();
     account.level = level_for_xp(account.xp);
-    account.last_active_at = now();
 }
 
 void save_standing(Connection& db, const Account& account) {
     db.execute(
         "UPDATE accounts SET xp = ?1, level = ?2, coins = ?3, current_streak = ?4, longest_streak = ?5, "
-        "last_practice_date = ?6, last_active_at = ?7 WHERE id = ?8",
+        "last_practice_date = ?6 WHERE id = ?7",
         account.xp, account.level, account.coins, account.current_streak, account.longest_streak,
-        account.last_practice_date, account.last_active_at, account.id);
+        account.last_practice_date, account.id);
 }
 
 DbResult<Account> Repository::add_rewards(std::string_view account_id, i64 xp, i64 coins,

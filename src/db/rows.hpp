@@ -17,7 +17,7 @@ void ensure_account(Connection& db, std::string_view id);
 Account require_account(Connection& db, std::string_view id);
 /// Adds to an account in memory; the level follows.
 void pay(Account& account, i64 xp, i64 coins);
-/// Writes what practice changes: experience, level, coins, streak and last activity.
+/// Writes what practice changes: experience, level, coins and streak.
 void save_standing(Connection& db, const Account& account);
 
 /// Whether the account's own columns say the same.

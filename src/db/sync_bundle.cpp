@@ -43,7 +43,6 @@ void merge_account(Connection& db, Account account, const AccountSyncBundle& bun
     account.xp = std::max({account.xp, other.xp, i64{0}});
     account.level = std::max({account.level, other.level, level_for_xp(account.xp)});
     account.coins = std::max({account.coins, other.coins, i64{0}});
-    account.last_active_at = std::max(account.last_active_at, other.last_active_at);
     PracticeLog log = load_practice_log(db, account);
     PracticeLog elsewhere = bundle.practice_log.value_or(PracticeLog{});
     elsewhere.normalize();

@@ -39,6 +39,9 @@ TEST_F(Accounts, WithAPasswordOpenOnlyWithIt) {
     for (const std::string& request :
          {"POST /api/accounts/" + ada + "/select", "DELETE /api/accounts/" + ada})
         EXPECT_THAT(ask(request), StartsWith("403")) << request;
+    state->active_account.select(ada); // the last used one
+    EXPECT_THAT(ask("POST /api/accounts/" + ada + "/select"), StartsWith("200"));
+    EXPECT_THAT(ask("DELETE /api/accounts/" + ada), StartsWith("403"));
     EXPECT_EQ(ask("POST /api/auth/login", R"({"username":"ada","password":"guess"})"),
               R"(401 {"error":"invalid username or password"})");
     EXPECT_THAT(ask("POST /api/auth/login", R"({"username":" ADA ","password":"secret"})"),
@@ -56,6 +59,18 @@ TEST_F(Accounts, WithAPasswordOpenOnlyWithIt) {
     EXPECT_THAT(ask("POST /api/accounts/" + ada + "/password",
                     R"({"current_password":"secret","new_password":"worse"})"),
                 StartsWith("403"));
+}
+
+TEST_F(Accounts, AreTheLastUsedOneOnlyWhenChosen) {
+    const std::string ada = new_account();
+    const auto last_used = [&] { return text(value("GET /api/accounts")[0]["id"]); };
+    const std::string bob = registered("bob");
+    EXPECT_EQ(last_used(), ada);
+    value("POST /api/challenges/complete",
+          fmt::format(R"({{"account_id":"{}","lesson_id":"u1_l1","instrument":"piano","accuracy_pct":100,)"
+                      R"("notes_hit":9,"notes_total":9}})",
+                      bob));
+    EXPECT_EQ(last_used(), ada) << "anybody can do that without Bob's password";
 }
 
 TEST_F(Accounts, ChangeSettingsKeyByKey) {

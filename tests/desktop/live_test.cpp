@@ -370,6 +370,7 @@ TEST_F(Live, AStartRenewsOldSettingsOnceAndFollowsThem) {
             row.extra_json = before;
             row.extra_json.make_object()["piano_tone_program"] = 3;
         }));
+        EXPECT_TRUE(state->store.touch_account(account));
         state.reset();
         AudioSetup setup;
         setup.devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"});

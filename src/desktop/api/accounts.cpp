@@ -47,9 +47,8 @@ ApiError no_account(std::string_view id) { return {404, fmt::format("account '{}
 
 /// The interface has no token to send, so that a password is known to have been given only by the account
 /// that it opened.
-Result<void, ApiError> require_open(AppState& state, const Account& account) {
-    if (state.active_account.is_open(account)) return {};
-    return fail(ApiError{403, fmt::format("account '{}' opens with its password only", account.id)});
+ApiError needs_password(const Account& account) {
+    return {403, fmt::format("account '{}' opens with its password only", account.id)};
 }
 
 AccountAnswer make_active(AppState& state, const Account& account) {
@@ -61,12 +60,16 @@ AccountAnswer make_active(AppState& state, const Account& account) {
 
 Result<Response, ApiError> welcome(AppState& state, const Account& account) {
     TRY(unlock_open_lessons(state, account.id));
-    if (state.active_account.select_if_none(account.id)) apply_account_settings(state, account.id);
+    if (state.active_account.select_if_none(account.id))
+        apply_account_settings(state, account.id);
+    else if (const auto active = state.active_account.id())
+        (void)state.store.touch_account(*active); // the next start opens it, not the newer one
     return json_response(account_dto(state, account), 201);
 }
 
 AccountAnswer select_account(AppState& state, const std::string& id) {
-    TRY(require_open(state, TRY(require_account(state, id))));
+    const Account account = TRY(require_account(state, id));
+    if (!state.active_account.is_open(account)) return fail(needs_password(account));
     return make_active(state, TRY(state.store.touch_account(id)));
 }
 
@@ -84,7 +87,7 @@ AccountAnswer update_profile(AppState& state, const std::string& id,
 Result<json::Value, ApiError> delete_account(AppState& state, const std::string& id) {
     const auto account = TRY(state.store.get_account(id));
     if (!account) return fail(no_account(id));
-    TRY(require_open(state, *account));
+    if (!state.active_account.is_owner_here(*account)) return fail(needs_password(*account));
     const auto song_files = TRY(state.store.delete_account(id));
     if (!song_files) return fail(no_account(id));
     state.active_account.forget(id);

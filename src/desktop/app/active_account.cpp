@@ -30,9 +30,13 @@ void ActiveAccount::sign_in(const std::string& id) {
     signed_in_.insert(id);
 }
 
-bool ActiveAccount::is_open(const Account& account) const {
+bool ActiveAccount::is_owner_here(const Account& account) const {
     std::lock_guard lock(mutex_);
-    return !account.username || id_ == account.id || signed_in_.contains(account.id);
+    return !account.username || signed_in_.contains(account.id);
+}
+
+bool ActiveAccount::is_open(const Account& account) const {
+    return id() == account.id || is_owner_here(account);
 }
 
 } // namespace zorv

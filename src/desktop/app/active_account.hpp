@@ -18,7 +18,9 @@ public:
 
     /// The account's password was given or chosen just now.
     void sign_in(const std::string& id);
-    /// Whether it may be opened or removed without its password.
+    /// Whether its owner has given the password since the start, or has none to give.
+    bool is_owner_here(const Account& account) const;
+    /// Whether it may be opened without its password: the last used one is open from the start.
     bool is_open(const Account& account) const;
 
 private:
