@@ -53,6 +53,15 @@ TEST_F(TakesTest, ADamagedFileIsSetAside) {
     EXPECT_EQ(damaged, 1);
 }
 
+TEST_F(TakesTest, WhatCouldNotBeSavedIsSavedAtTheEnd) {
+    Takes takes(folder);
+    ASSERT_TRUE(write_file(folder, "no folder"));
+    EXPECT_FALSE(takes.add(take()));
+    std::filesystem::remove(folder);
+    takes.save_rest();
+    EXPECT_EQ(Takes(folder).list("ada").size(), 1u);
+}
+
 TEST_F(TakesTest, NoNumberMakesTheFileUnreadable) {
     const f64 nan = std::numeric_limits<f64>::quiet_NaN();
     PlayedInputEvent bent = on(nan);

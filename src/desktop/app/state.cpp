@@ -108,6 +108,7 @@ void AppState::shut_down() {
     }
     wake_scheduler();
     for (const auto& call : calls) call();
+    takes.save_rest();
     replace_session(*this, nullptr); // or an instrument on a cable would hold its last notes
 }
 

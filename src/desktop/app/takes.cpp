@@ -80,8 +80,16 @@ Result<FreeplayTakeDto, std::string> Takes::add(FreeplayTake take) {
     const FreeplayTakeDto meta = take.meta;
     const std::string account_id = take.account_id;
     merge({std::move(take)});
+    unsaved_.insert(account_id);
     TRY(save(account_id));
     return meta;
+}
+
+void Takes::save_rest() {
+    std::lock_guard lock(mutex_);
+    for (const std::string& account_id : std::set(unsaved_))
+        if (const auto saved = save(account_id); !saved)
+            log::warn(log_target, "Free-play takes could not be saved: {}", saved.error());
 }
 
 std::optional<Path> Takes::folder_of(const std::string& account_id) const {
@@ -101,6 +109,7 @@ Result<void, std::string> Takes::save(const std::string& account_id) {
     merge(read_takes(*folder / file_name));
     const auto written = write_file(*folder / file_name, json::pretty(takes_[account_id]));
     if (!written) return fail(written.error().message());
+    unsaved_.erase(account_id);
     return {};
 }
 
@@ -123,6 +132,7 @@ std::optional<FreeplayTake> Takes::find(std::string_view id) const {
 void Takes::forget_account(const std::string& account_id) {
     std::lock_guard lock(mutex_);
     takes_.erase(account_id);
+    unsaved_.erase(account_id);
     std::error_code ignored;
     if (const auto folder = folder_of(account_id)) std::filesystem::remove_all(*folder, ignored);
 }

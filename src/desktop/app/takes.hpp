@@ -7,6 +7,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace zorv {
 
@@ -34,8 +35,10 @@ public:
     explicit Takes(Path folder);
 
     /// Completes id, time, number of notes and an empty title. When the file can't be written the take is
-    /// kept nevertheless and written with the next one; the error is the reason.
+    /// kept nevertheless, and written with the next one or by save_rest(); the error is the reason.
     Result<FreeplayTakeDto, std::string> add(FreeplayTake take);
+    /// Before the program ends: tries again to write what could not be written.
+    void save_rest();
     /// Newest first.
     std::vector<FreeplayTakeDto> list(const std::string& account_id) const;
     std::optional<FreeplayTake> find(std::string_view id) const;
@@ -49,8 +52,9 @@ private:
     void merge(std::vector<FreeplayTake> takes);
 
     const Path folder_;
-    mutable std::mutex mutex_;                               // guards the next line and the files
+    mutable std::mutex mutex_;                               // guards the next lines and the files
     std::map<std::string, std::vector<FreeplayTake>> takes_; // by account, newest first
+    std::set<std::string> unsaved_;                          // accounts with takes that no file has
 };
 
 /// The take as a piece to listen to. It fails when the piece would be endless.
