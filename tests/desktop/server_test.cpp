@@ -61,7 +61,9 @@ TEST_F(ServerTest, StandsOddRequests) {
         client.send(bytes);
         EXPECT_THAT(client.receive_all(), StartsWith("HTTP/1.1 400"));
     }
-    EXPECT_THAT(ask(port, "GET /api/x"), AllOf(HasSubstr("Cache-Control: no-store\r\n"), EndsWith("\"x\"")));
+    EXPECT_THAT(ask(port, "GET /api/x"),
+                AllOf(HasSubstr("Cache-Control: no-store\r\n"),
+                      HasSubstr("Content-Security-Policy: frame-ancestors 'self'\r\n"), EndsWith("\"x\"")));
 }
 
 TEST_F(ServerTest, LetsRunningAnswersFinishWhenItStops) {

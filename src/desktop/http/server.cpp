@@ -183,6 +183,8 @@ private:
         response_.keep_alive(keep_open_);
         if (!response.content_type.empty()) response_.set(http::field::content_type, response.content_type);
         for (const auto& [name, value] : response.headers) response_.set(name, value);
+        response_.set("Content-Security-Policy",
+                      "frame-ancestors 'self'");               // no other page's buttons lie over ours
         response_.set(http::field::cache_control, "no-store"); // else "Back" shows old settings and frames
         response_.content_length(response.body.size());
         if (request.method() != http::verb::head) response_.body() = std::move(response.body);
