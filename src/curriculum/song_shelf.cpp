@@ -57,9 +57,13 @@ bool SongShelf::owned(std::string_view id, const std::set<std::string>& bought,
     const SongEntry* const song = entry(id);
     if (bought.contains(std::string(id))) return true;
     if (!song) return false;
-    return !price(*song) || std::ranges::any_of(map_, [&](const IdMapping& mapping) {
-        return mapping.new_id == id && (bought.contains(mapping.old_id) || results.contains(mapping.old_id));
-    });
+    const auto is_known = [&](const std::string& saved_id) {
+        return bought.contains(saved_id) || results.contains(saved_id);
+    };
+    return !price(*song) || is_known(song->base.id) ||
+           std::ranges::any_of(map_, [&](const IdMapping& mapping) {
+               return mapping.new_id == id && is_known(mapping.old_id);
+           });
 }
 
 std::optional<SongDetails> SongShelf::details(std::string_view id, const std::set<std::string>& bought,

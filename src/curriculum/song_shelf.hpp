@@ -53,7 +53,8 @@ public:
     std::vector<std::pair<std::string, std::string>> successors() const; // old id, new id
     std::vector<SongOffer> for_sale() const;
 
-    /// Free, bought, or successor of an older song that was bought or played.
+    /// Free, bought or played before, when it was free perhaps; or the same is true of the older song that it
+    /// replaces.
     bool owned(std::string_view id, const std::set<std::string>& bought, const BestResults& results) const;
     std::optional<SongDetails> details(std::string_view id, const std::set<std::string>& bought,
                                        const BestResults& results) const;

@@ -36,6 +36,7 @@ TEST(SongShelf, NobodyLosesASong) {
         {"dear", {"dear"}, {}, true},
         {"dear", {"old2"}, {}, true},
         {"dear", {}, {{"old1", {50, 0}}}, true},
+        {"dear", {}, {{"dear", {95, 3}}}, true}, // it was free once
         {"dear", {"gone"}, {{"gone", {99, 3}}}, false},
         {"imported", {}, {}, false},
         {"imported", {"imported"}, {}, true},
