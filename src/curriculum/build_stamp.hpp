@@ -28,10 +28,13 @@ struct BuildStamp {
         const auto found = read_file(file);
         return found && trim(*found) == wanted;
     }
-    /// Before the first file is written: an interrupted build must not pass for a whole one.
-    void remove() const {
-        std::error_code ignored;
-        std::filesystem::remove(file, ignored);
+    /// Before the first file is written: an interrupted build must not pass for a whole one, nor, without a
+    /// stamp, for one of a version that wrote none.
+    Result<void, std::error_code> clear() const {
+        std::error_code error;
+        std::filesystem::create_directories(file.parent_path(), error);
+        if (error) return fail(error);
+        return write_file(file, "unfinished");
     }
     Result<void, std::error_code> write() const { return write_file(file, wanted); }
 };

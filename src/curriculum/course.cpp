@@ -72,7 +72,7 @@ Result<bool, CurriculumError> ensure_course_files(const Path& data_dir, bool ane
     if (!anew && complete && stamp.is_current()) return false;
 
     const auto files = TRY(compile_courses());
-    stamp.remove();
+    if (const auto cleared = stamp.clear(); !cleared) return fail(io_error(cleared.error()));
     TRY(write_content(data_dir, files));
     if (const auto written = stamp.write(); !written) return fail(io_error(written.error()));
     return true;

@@ -29,11 +29,13 @@ Result<std::vector<Song>, CurriculumError> compile_embedded_songs() {
     return songs;
 }
 
-/// A file whose name stands for no song is left over from an older library.
+/// A file whose name stands for no song is left over from an older library. One that is half written belongs
+/// to a program that has started at the same time.
 void remove_others(const Path& folder, const std::set<std::string>& ids) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder, error))
-        if (entry.is_regular_file(error) && !ids.contains(entry.path().stem().string()))
+        if (entry.is_regular_file(error) && entry.path().extension() != ".part" &&
+            !ids.contains(entry.path().stem().string()))
             std::filesystem::remove(entry.path(), error);
 }
 
@@ -78,7 +80,7 @@ Result<bool, CurriculumError> ensure_library_files(const Path& data_dir, bool an
 
     auto songs = TRY(compile_embedded_songs());
     const auto map = TRY(parse_id_map(embedded::text("songs/id_map.tsv")));
-    stamp.remove();
+    if (const auto cleared = stamp.clear(); !cleared) return fail(io_error(cleared.error()));
     TRY(write_library(data_dir, std::move(songs), map));
     if (const auto written = stamp.write(); !written) return fail(io_error(written.error()));
     return true;

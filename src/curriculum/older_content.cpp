@@ -43,14 +43,14 @@ bool are_current(const Path& data_dir, const BuildStamp& stamp) {
     if (!std::ranges::all_of(
             manifests, [&](const Path& file) { return std::filesystem::is_regular_file(file, ignored); }))
         return false;
-    if (stamp.is_current()) return true;
     bool is_newer = false;
     for (const Path& file : manifests) {
         const auto manifest = read_content<ManifestVersion>(file);
         if (!manifest || manifest->schema_version < course_schema_version) return false;
         is_newer |= manifest->schema_version > course_schema_version;
     }
-    return is_newer || !std::filesystem::exists(stamp.file, ignored);
+    // A manifest of another version beside our own stamp was put back from a backup.
+    return stamp.is_current() ? !is_newer : is_newer || !std::filesystem::exists(stamp.file, ignored);
 }
 
 /// What one source file becomes: a unit or songs.
@@ -121,15 +121,16 @@ void mark_accompaniment(SongScore& score) {
 }
 
 /// MusicXML files carry no pedal.
-void add_missing_pedal(SongScore& score, std::string_view midi) {
+Result<void, CurriculumError> add_missing_pedal(SongScore& score, std::string_view midi) {
     const auto is_pedal = [](const ControlEvent& control) {
         return std::holds_alternative<SustainPedal>(control);
     };
-    if (std::ranges::any_of(score.controls, is_pedal)) return;
+    if (std::ranges::any_of(score.controls, is_pedal)) return {};
     const auto played = read_midi_bytes(midi, "");
-    if (!played) return;
+    if (!played) return fail(score_error(played.error()));
     std::ranges::copy_if(played->controls, std::back_inserter(score.controls), is_pedal);
     std::ranges::stable_sort(score.controls, {}, &ControlEvent::tick);
+    return {};
 }
 
 GuitarTuning tuning_of(const LessonDef& lesson) {
@@ -147,7 +148,7 @@ Result<SongScore, CurriculumError> read_older_score(const LessonDef& lesson, std
     auto score = musicxml ? read_musicxml_str(*musicxml, lesson.title) : read_midi_bytes(midi, lesson.title);
     if (!score) return fail(score_error(score.error()));
     mark_accompaniment(*score);
-    add_missing_pedal(*score, midi);
+    TRY(add_missing_pedal(*score, midi));
     score->instrument = lesson.instrument;
     if (lesson.instrument == InstrumentKind::Piano) {
         apply_hand_config(*score, {});
@@ -195,7 +196,7 @@ Result<bool, CurriculumError> ensure_older_files(const Path& data_dir, bool anew
     for (const embedded::File& file : embedded::files)
         if (file.path.starts_with("older/")) sources.push_back(file);
     const auto files = TRY(compile_older_content(sources));
-    stamp.remove();
+    if (const auto cleared = stamp.clear(); !cleared) return fail(io_error(cleared.error()));
     TRY(write_content(data_dir, files));
     if (const auto written = stamp.write(); !written) return fail(io_error(written.error()));
     return true;

@@ -158,6 +158,22 @@ TEST_F(OlderFiles, AreWrittenAnewWhenTheProgramKnowsBetter) {
     EXPECT_TRUE(ensure());
 }
 
+TEST_F(OlderFiles, AreWrittenAnewAfterABackupOrAnInterruptedUpdate) {
+    EXPECT_TRUE(ensure());
+    for (const int version : {5, 7}) {
+        set_version(version); // put back beside the stamp of today
+        EXPECT_TRUE(ensure());
+        EXPECT_TRUE(load_older_course(data, InstrumentKind::Guitar));
+    }
+    set_stamp("6-0000000000000000");
+    const Path blocked = data / "curriculum/midi/piano";
+    std::filesystem::remove_all(blocked);
+    std::ofstream(blocked) << "no folder";
+    EXPECT_FALSE(ensure_older_files(data));
+    std::filesystem::remove(blocked);
+    EXPECT_TRUE(ensure()) << "what was begun is ended";
+}
+
 TEST_F(OlderFiles, OfANewerVersionAreNotTouched) {
     EXPECT_TRUE(ensure());
     set_stamp("7-0000000000000000");
