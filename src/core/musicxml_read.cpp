@@ -53,6 +53,13 @@ constexpr Named<int> steps[]{{"C", 0}, {"D", 2}, {"E", 4}, {"F", 5}, {"G", 7}, {
 using Staves = std::bitset<256>;
 
 /// Notes that name no staff stand on the first.
+/// The key signature that many semitones higher, with the fewest sharps or flats.
+i8 transposed(i8 fifths, i64 semitones) {
+    if (semitones % 12 == 0) return fifths;
+    const i64 around = (fifths + 7 * semitones) % 12;
+    return static_cast<i8>(around > 6 ? around - 12 : around < -5 ? around + 12 : around);
+}
+
 u8 staff_number(std::optional<u8> named) { return std::max<u8>(named.value_or(1), 1); }
 
 bool is_tablature(const Element& clef) {
@@ -128,17 +135,21 @@ private:
     }
 
     void read_attributes(const Element& attributes) {
-        if (const auto key = attributes.child("key"))
-            if (const auto fifths = number<i8>(*key, "fifths");
-                fifths && (index_ == 0 || map_.key_sigs.empty())) {
-                const bool is_minor = equal_ignoring_case(key->child_text("mode").value_or(""), "minor");
-                map_.key_sigs.push_back({position_.now(), *fifths, is_minor});
-            }
         for (const Element element : attributes.children()) {
             has_tablature_ |= is_tablature(element);
             if (element.name() == "transpose") read_transposition(element);
             if (element.name() == "staff-details") read_tuning(element);
         }
+        if (const auto key = attributes.child("key"); key && (index_ == 0 || map_.key_sigs.empty()))
+            read_key(*key);
+    }
+
+    void read_key(const Element& key) {
+        const auto fifths = number<i8>(key, "fifths");
+        if (!fifths) return;
+        const bool is_minor = equal_ignoring_case(key.child_text("mode").value_or(""), "minor");
+        const u8 staff = number<u8>(key.attribute("number")).value_or(1);
+        map_.key_sigs.push_back({position_.now(), transposed(*fifths, transposition_of(staff)), is_minor});
     }
 
     /// For one staff, or else for all.

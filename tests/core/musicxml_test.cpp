@@ -166,6 +166,16 @@ TEST(MusicXmlReading, SoundsTransposingPartsAsTheySound) {
         notes(read(document({measure(transpose("", 0, -1) + note("E3", 1) + transpose("number='2'", -2, 0) +
                                      note("C4", 1, lower) + note("C4", 1))}))),
         ElementsAre("40@0+480", "58@480+480", "48@960+480"));
+
+    const auto key = [&](int written, int semitones) {
+        const std::string both = attributes(
+            fmt::format("<key><fifths>{}</fifths></key><transpose><chromatic>{}</chromatic></transpose>",
+                        written, semitones));
+        return int{read(document({measure(both + note("D4", 1))})).tempo_map.key_sigs.at(0).fifths};
+    };
+    EXPECT_EQ(key(2, -2), 0) << "a clarinet's D major";
+    EXPECT_EQ(key(5, -9), 2) << "an alto saxophone's B major";
+    EXPECT_EQ(key(7, 12), 7);
 }
 
 TEST(MusicXmlReading, CountsATablatureAlone) {
