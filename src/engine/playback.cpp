@@ -7,6 +7,8 @@
 #include <bitset>
 #include <cmath>
 #include <limits>
+#include <map>
+#include <ranges>
 
 namespace zorv {
 
@@ -78,19 +80,22 @@ Playback::Playback(const SongScore& score, HandFilter hands) : beats_(beats(scor
 /// A key that both hands strike at once is the player's own. Sounded by the system too, it would fall silent
 /// under the player's finger when the other hand's note ends.
 void Playback::leave_shared_keys() {
-    for (auto note = notes_.begin(); note != notes_.end(); ++note) {
-        if (!note->players) continue;
-        const auto share = [&](Note& other) {
-            if (other.on.channel == note->on.channel && other.on.data1 == note->on.data1)
-                other.players = true;
-        };
-        const f64 first_ms = note->start_ms - rules::chord_width_ms,
-                  last_ms = note->start_ms + rules::chord_width_ms;
-        for (auto other = note; other != notes_.begin() && (other - 1)->start_ms >= first_ms;)
-            share(*--other);
-        for (auto other = note + 1; other != notes_.end() && other->start_ms <= last_ms; ++other)
-            share(*other);
-    }
+    std::vector<Note*> shared;
+    const auto find = [&](auto&& notes) {
+        std::map<std::pair<u8, u8>, f64> struck_ms; // by the player, as last met
+        for (Note& note : notes) {
+            const std::pair key(note.on.channel, note.on.data1);
+            if (note.players)
+                struck_ms[key] = note.start_ms;
+            else if (const auto struck = struck_ms.find(key);
+                     struck != struck_ms.end() &&
+                     std::abs(struck->second - note.start_ms) <= rules::chord_width_ms)
+                shared.push_back(&note);
+        }
+    };
+    find(notes_);
+    find(notes_ | std::views::reverse);
+    for (Note* note : shared) note->players = true;
 }
 
 std::vector<Playback::Click> Playback::beats(const SongScore& score) {
