@@ -11,6 +11,7 @@
 
 #include <cmath>
 #include <fmt/format.h>
+#include <set>
 
 namespace zorv {
 
@@ -267,8 +268,11 @@ Result<Performance, std::string> compose(const BackingRequest& request, bool pla
 } // namespace
 
 bool lacks_accompaniment(const SongScore& score) {
+    std::set<u64> learners; // their tracks, of which a neck may lack a note or two
+    for (const NoteEvent& note : score.notes)
+        if (is_to_play(score, note, HandFilter::Both)) learners.insert(note.track_idx);
     return !score.notes.empty() && std::ranges::all_of(score.notes, [&](const NoteEvent& note) {
-        return is_to_play(score, note, HandFilter::Both);
+        return note.channel != percussion_channel && learners.contains(note.track_idx);
     });
 }
 

@@ -91,6 +91,12 @@ TEST(ComposeBacking, RefusesBrokenPlansInWords) {
         StartsWith("the piece brings its own accompaniment"));
 }
 
+TEST(ComposeBacking, AccompaniesASongOfWhichTheNeckLacksANote) {
+    SongScore score = compile_sample("[A] 1\nrh C4 D4 E4 F4\nch C").score;
+    score.notes[2].hand = Hand::Accompaniment;
+    EXPECT_TRUE(compose_backing({.score = score, .source = Piece{}}));
+}
+
 /// Two notes to a quarter, as notation programs write it: an upbeat, then bars of full chords.
 SongScore notated(std::string_view title, int beats, int beat_type, int bars) {
     std::string measures;
