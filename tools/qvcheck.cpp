@@ -29,7 +29,9 @@ twice. Prints for each set:
   last    last note, as a degree of the key
   mu      difficulty, 800 for a first lesson
 It plays each set by its own rules, too: a careful beginner has to pass 19 of 20 takes and to win 9 of 10
-concerts, and nobody who sits there or hits any key. Older pieces only have to let the beginner pass.
+concerts, who plays everything gets three stars, and nobody passes who sits there or hits any key, who plays
+a rhythm beside the beat, or who leaves out every second note of a concert. Older pieces only have to let the
+beginner pass.
 --midi writes each set as a MIDI file, with its chords held below the tune.
 )";
 
@@ -54,27 +56,40 @@ std::vector<std::string> try_out(const Trial& trial) {
          {std::pair(PracticeMode::WaitForNotes, "waiting"), std::pair(PracticeMode::Continuous, "in time")}) {
         const SessionConfig config = first_config(*design, {.mode = mode});
         if (config.mode != mode) continue;
-        const auto passed = [&](Learner learner, u64 seed) {
-            const auto grade = play_take(plan, trial.score, config, learner, seed);
-            if (!grade) return false;
-            // Songs are passed by their notes alone.
-            return trial.is_song ? grade->state.parts.front().pct >= config.pass_threshold_pct
-                                 : grade->passed;
-        };
         const auto first = play_take(plan, score, config, Learner::Beginner, 0);
         if (!first) faults.push_back(fmt::format("{}: {} never ends ({})", place, name, how));
         if (!first || !first->state.counts) continue;
+        const auto complain = [&](std::string_view what) {
+            faults.push_back(fmt::format("{}: {} ({}): {}", place, name, how, what));
+        };
         constexpr int takes = 20;
-        int passes = 0;
-        for (u64 seed = 0; seed < takes; ++seed) passes += passed(Learner::Beginner, seed);
-        if (passes < (plan.rival ? 18 : 19))
-            faults.push_back(fmt::format("{}: a careful beginner passes {} ({}) in {} of {} takes: {}", place,
-                                         name, how, passes, takes,
-                                         json::compact(json::to_value(first->state.parts))));
-        if (passed(Learner::Silent, 1) || passed(Learner::Random, 1))
-            faults.push_back(fmt::format("{}: who does not play it passes {} ({})", place, name, how));
+        const auto passes = [&](Learner learner) {
+            int count = 0;
+            for (u64 seed = 0; seed < takes; ++seed) {
+                const auto grade = play_take(plan, score, config, learner, seed);
+                if (!grade) continue;
+                // Songs are passed by their notes alone.
+                count +=
+                    is_song ? grade->state.parts.front().pct >= config.pass_threshold_pct : grade->passed;
+            }
+            return count;
+        };
+        if (const int passed = passes(Learner::Beginner); passed < (plan.rival ? 18 : 19))
+            complain(fmt::format("a careful beginner passes {} of {} takes: {}", passed, takes,
+                                 plan.rival ? "Bramble is too good, give him a larger flaw"
+                                            : json::compact(json::to_value(first->state.parts))));
+        if (passes(Learner::Silent) + passes(Learner::Random) > 0) complain("who does not play it passes");
+        if (is_song) continue;
+        const auto flawless = play_take(plan, score, config, Learner::Flawless, 0);
+        if (flawless && flawless->stars < 3)
+            complain(fmt::format("who plays everything gets {} stars{}", flawless->stars,
+                                 plan.rival ? ": give Bramble a larger flaw" : ""));
+        if (design->success.metric == SuccessMetric::Pulse && passes(Learner::Scattered) > 0)
+            complain("who plays 150 ms beside the beat passes: narrow the window of its success line");
+        if (plan.rival && passes(Learner::Sparse) > 0)
+            complain("who leaves out every second note wins: let Bramble keep more silences");
         for (const PartProgress& part : first->state.parts)
-            if (part.kind == PartKind::Handover && part.need_pct && part.of < 5 && !is_song)
+            if (part.kind == PartKind::Handover && part.need_pct && part.of < 5)
                 faults.push_back(fmt::format("{}: {} has only {} hand-overs: one slip would decide", place,
                                              name, part.of));
     }

@@ -31,6 +31,7 @@ public:
         check_success();
         for (const auto& set : lesson_.sets)
             for (const Section& section : set) check_section(section);
+        check_upbeat();
         check_reach();
         if (lesson_.capo > 0) check_capo();
         for (auto& [text, found] : found_) {
@@ -96,6 +97,7 @@ private:
         for (const ChordBar& bar : section.chords)
             for (const ChordAt& at : bar) check_chord(section, at.chord);
         for (const auto& [name, bars] : section.voices) {
+            check_hairpins(section, name, bars);
             // The learner answers an echo with the notes of the call.
             const bool is_call = section.echo && (name == "call" || name == "rival");
             if (is_player_voice(name) || is_call)
@@ -109,6 +111,45 @@ private:
                 root->rest.starts_with('b') || root->rest.starts_with('#'))
                 add_once("chord", section.line,
                          fmt::format("the band reads no second accidental: {}", chord.text));
+    }
+
+    /// A swell without a level at its top stays as soft as it began.
+    void check_hairpins(const Section& section, std::string_view name, const std::vector<Bar>& bars) {
+        bool is_open = false;
+        std::size_t line = section.line, number = 0;
+        const auto close = [&] {
+            if (is_open)
+                add_once(
+                    "hairpin", line,
+                    fmt::format("section [{}] {} bar {}: the hairpin leads nowhere, write the level that it "
+                                "reaches, as in (<) ... (f)",
+                                section.name, name, number));
+        };
+        for (std::size_t i = 0; i < bars.size(); ++i)
+            for (const Item& item : bars[i].items) {
+                if (item.kind == Item::Level) is_open = false;
+                if (item.kind != Item::Hairpin) continue;
+                close();
+                is_open = true;
+                line = bars[i].line;
+                number = i + 1;
+            }
+        close();
+    }
+
+    /// Where nothing sounds in the first half of the first bar, the piece begins before the beat.
+    void check_upbeat() {
+        const Section& first = *std::ranges::find(lesson_.sets.front(), lesson_.form.front(), &Section::name);
+        const Metre metre = first.metre.value_or(lesson_.metre);
+        u64 silence = bar_ticks(metre);
+        for (const auto& [name, bars] : first.voices)
+            for (u64 tick = 0; const Item& item : bars.front().items) {
+                if (item.kind == Item::Notes) silence = std::min(silence, tick);
+                tick += item.duration;
+            }
+        const u64 beats = (bar_ticks(metre) - silence) / beat_ticks(metre);
+        if (2 * silence >= bar_ticks(metre) && beats > 0 && lesson_.pickup != beats)
+            add(lesson_.line, fmt::format("the piece begins with an upbeat: pickup {}", beats));
     }
 
     void check_voice(const PlayedVoice& voice) {

@@ -43,7 +43,7 @@ std::optional<Repeated> read_repeats(std::string_view piece) {
 struct VoiceLine {
     const PlayingState& playing;
     std::size_t line;
-    std::string_view voice, section;
+    std::string_view voice, hand, section; // the hand whose fingers are shown
     Metre metre;
     std::size_t first_bar;
 
@@ -62,7 +62,7 @@ struct VoiceLine {
             if (token == "-") {
                 item.duration = length;
             } else {
-                auto read = read_item(playing, voice, token, octave);
+                auto read = read_item(playing, hand, token, octave);
                 if (!read) return refuse("{}: {}", place(number, tick), read.error());
                 item = std::move(*read);
             }
@@ -145,7 +145,11 @@ Parsed<> read_voice(const PlayingState& playing, std::size_t line, Metre metre, 
     const auto written = section.voices.find(voice);
     const std::size_t have = written == section.voices.end() ? 0 : written->second.size();
     const std::size_t first = value.bar.value_or(have + 1);
-    auto bars = TRY((VoiceLine{playing, line, voice, section.name, metre, first}.read(value.text)));
+    // A call shows the fingers of the hand that answers it.
+    const bool is_call = section.echo && (voice == "call" || voice == "rival");
+    const std::string_view hand =
+        is_call && playing.fingers.contains(section.echo->voice) ? section.echo->voice : voice;
+    auto bars = TRY((VoiceLine{playing, line, voice, hand, section.name, metre, first}.read(value.text)));
     const std::size_t count = bars.size();
     auto& all = section.voices[std::string(voice)];
     if (!value.bar)
@@ -174,17 +178,20 @@ Parsed<> read_chords(Metre metre, Numbered value, Section& section) {
 }
 
 Parsed<> read_pedal(std::string_view value, Section& section) {
+    constexpr std::string_view known = "-12~";
     std::vector<u8> marks;
     for (const std::string_view mark : words(value)) {
-        if (mark != "-" && mark != "1" && mark != "2") {
+        const std::size_t pedals = mark.size() == 1 ? known.find(mark) : known.npos;
+        const bool holds_nothing = mark == "~" && (marks.empty() || marks.back() == 0);
+        if (pedals == known.npos || holds_nothing) {
             marks.clear();
             break;
         }
-        marks.push_back(mark == "-" ? 0 : static_cast<u8>(mark.front() - '0'));
+        marks.push_back(static_cast<u8>(pedals));
     }
     if (marks.size() == 1) marks.assign(section.bars, marks.front());
     if (marks.size() != section.bars)
-        return refuse("section [{}] ped needs 1 or {} marks (-, 1, 2)", section.name, section.bars);
+        return refuse("section [{}] ped needs 1 or {} marks (-, 1, 2, ~)", section.name, section.bars);
     section.pedal = std::move(marks);
     return {};
 }

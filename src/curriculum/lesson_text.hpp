@@ -64,7 +64,8 @@ struct Section {
 
     std::map<std::string, std::vector<Bar>, std::less<>> voices;
     std::vector<ChordBar> chords;
-    std::vector<u8> pedal; // for each bar: 0 none, 1 one for the bar, 2 one for each half; or empty
+    // For each bar: 0 none, 1 one for the bar, 2 one for each half, 3 the one before is held on; or empty.
+    std::vector<u8> pedal;
     std::vector<Lyric> lyrics;
     std::vector<Speech> prompts, speech;
     std::vector<Free> free;

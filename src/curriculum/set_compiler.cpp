@@ -406,8 +406,11 @@ private:
     void add_pedals(const Place& place) {
         for (u32 bar = place.first_bar; const u8 count : place.section.pedal) {
             const u64 start = place.bar_start(bar++);
-            for (u8 i = 0; i < count; ++i)
-                pedals_.push_back({start + i * (place.bar_length / count), place.bar_length / count});
+            if (count == 3)
+                pedals_.back().second += place.bar_length;
+            else
+                for (u8 i = 0; i < count; ++i)
+                    pedals_.push_back({start + i * (place.bar_length / count), place.bar_length / count});
         }
     }
 

@@ -125,7 +125,6 @@ constexpr Taught guitar[] = {
     {"hop",       "a hammer-on or pull-off", [](M m) { return m.has_mark("ho") || m.has_mark("po"); }},
     {"slide",     "a slide",                [](M m) { return m.has_mark("sl"); }},
     {"six8",      "6/8",                    [](M m) { return m.metre == Metre{6, 8}; }},
-    {"pickup",    "a pickup",               [](M m) { return m.lesson.pickup > 0; }},
     {"capo",      "a capo",                 [](M m) { return m.lesson.capo > 0; }},
     {"sixteen",   "a sixteenth",            [](M m) { return m.is_sixteenth(); }},
     {"scratch",   "a scratch",              [](M m) { return m.has_mark("x"); }},
@@ -232,6 +231,14 @@ std::vector<ContentFault> check_taught(const UnitSrc& unit, const LessonSrc& les
                                                          rows[i].name, teacher, asked[i].times)});
         if (asked[i].times == 0 && lesson.id == teacher)
             faults.push_back({lesson.line, fmt::format("teaches {} and never asks for it", rows[i].name)});
+    }
+    if (lesson.fields.contains("level")) return faults;
+    for (const std::string_view skill : words(lesson.field("review"))) {
+        const std::string_view teacher = lesson_that_teaches(unit.instrument, skill);
+        if (skill != "-" && (teacher.empty() || place_of(teacher) >= place_of(lesson.id)))
+            faults.push_back({lesson.line, fmt::format("reviews {}, which {}", skill,
+                                                       teacher.empty() ? "no lesson of this course teaches"
+                                                                       : "comes later")});
     }
     return faults;
 }

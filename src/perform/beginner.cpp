@@ -13,7 +13,23 @@ namespace zorv {
 
 namespace {
 
-constexpr f64 late_ms = 15, spread_ms = 70, wrong_share = 0.06, thinking_ms = 350;
+struct Habits {
+    f64 late_ms{}, spread_ms{};
+    f64 beside_ms{}; // each note, to one side or the other
+    f64 wrong_share{};
+    u32 plays_one_of = 1;
+};
+Habits habits_of(Learner learner) {
+    switch (learner) {
+    case Learner::Beginner: return {.late_ms = 15, .spread_ms = 70, .wrong_share = 0.06};
+    case Learner::Scattered: return {.beside_ms = 150};
+    case Learner::Sparse: return {.plays_one_of = 2};
+    default: return {};
+    }
+}
+bool can_read(Learner learner) { return learner != Learner::Silent && learner != Learner::Random; }
+
+constexpr f64 thinking_ms = 350;
 constexpr f64 held_share = 0.88;   // of a note's length
 constexpr f64 step_ms = 10;        // while somebody is waited for
 constexpr f64 patience_ms = 3.6e6; // an hour of trying
@@ -23,19 +39,19 @@ constexpr f64 just_after_ms = 0.001; // however times are rounded
 class Player {
 public:
     Player(const ActivityPlan& plan, std::shared_ptr<const SongScore> score, const SessionConfig& config,
-           u64 seed)
-        : plan_(plan), session_(std::move(score), config), random_(seed),
-          waits_(session_.config().mode == PracticeMode::WaitForNotes) {
+           Learner learner, u64 seed)
+        : plan_(plan), session_(std::move(score), config), learner_(learner), habits_(habits_of(learner)),
+          random_(seed), waits_(session_.config().mode == PracticeMode::WaitForNotes) {
         prepare(session_, plan);
     }
 
-    std::optional<TakeGrade> play(Learner learner) {
-        if (learner == Learner::Beginner) plan_touches();
+    std::optional<TakeGrade> play() {
+        if (can_read(learner_)) plan_touches();
         for (f64 tried_ms = 0; !session_.finished(); tried_ms += step_ms) {
             if (tried_ms > patience_ms) return {};
-            if (learner == Learner::Random && touches_.empty()) hit_any_key();
-            if (learner == Learner::Silent && session_.waiting()) return {};
-            if (learner == Learner::Beginner && session_.waiting()) play_awaited_keys();
+            if (learner_ == Learner::Random && touches_.empty()) hit_any_key();
+            if (learner_ == Learner::Silent && session_.waiting()) return {};
+            if (can_read(learner_) && session_.waiting()) play_awaited_keys();
             const f64 next_ms = touches_.empty() ? session_.duration_ms() + 1000 : touches_.begin()->first;
             const f64 until_ms = std::max(next_ms - session_.playhead_ms(), 0.0) + just_after_ms;
             wait(waits_ ? std::min(until_ms, step_ms) : until_ms);
@@ -54,18 +70,26 @@ private:
         f64 length_ms{};
     };
 
-    f64 off_beat() { return std::normal_distribution<f64>(late_ms, spread_ms)(random_); }
+    f64 off_beat() {
+        if (habits_.beside_ms > 0) return any(2) == 0 ? habits_.beside_ms : -habits_.beside_ms;
+        if (habits_.spread_ms == 0) return 0;
+        return std::normal_distribution<f64>(habits_.late_ms, habits_.spread_ms)(random_);
+    }
     static Touch wrong(u8 key) { return {static_cast<u8>(key + 1), true, rules::short_press_ms}; }
-    bool slips() { return std::bernoulli_distribution(wrong_share)(random_); }
+    bool slips() { return std::bernoulli_distribution(habits_.wrong_share)(random_); }
     u64 any(u64 count) { return std::uniform_int_distribution<u64>(0, count - 1)(random_); }
 
     void plan_touches() {
         if (!waits_) {
             const std::vector<Strike> keys = strikes(session_.note_results());
             f64 off_ms = 0;
+            u32 steps = 0;
             for (std::size_t i = 0; i < keys.size(); ++i) {
                 const f64 length_ms = held_share * keys[i].duration_ms;
-                if (i == 0 || keys[i].step != keys[i - 1].step) {
+                const bool is_next = i == 0 || keys[i].step != keys[i - 1].step;
+                steps += is_next;
+                if (steps % habits_.plays_one_of != 0) continue;
+                if (is_next) {
                     off_ms = off_beat();
                     if (slips()) touches_.emplace(keys[i].time_ms + off_ms, wrong(keys[i].pitch));
                 }
@@ -139,6 +163,8 @@ private:
 
     const ActivityPlan& plan_;
     PracticeSession session_;
+    const Learner learner_;
+    const Habits habits_;
     std::mt19937_64 random_;
     const bool waits_;
     std::multimap<f64, Touch> touches_; // by score time
@@ -149,7 +175,7 @@ private:
 
 std::optional<TakeGrade> play_take(const ActivityPlan& plan, std::shared_ptr<const SongScore> score,
                                    const SessionConfig& config, Learner learner, u64 seed) {
-    return Player(plan, std::move(score), config, seed).play(learner);
+    return Player(plan, std::move(score), config, learner, seed).play();
 }
 
 } // namespace zorv

@@ -1,6 +1,7 @@
 #pragma once
-// Learners who try out a lesson by its own rules. What a careful beginner cannot pass, no learner can; and
-// nobody may pass by sitting there or by hitting the keys at random.
+// Learners who try out a lesson by its own rules. What a careful beginner cannot pass, no learner can; nobody
+// may pass by sitting there, by hitting the keys at random or without what the lesson teaches; and who plays
+// all of it deserves all stars.
 
 #include "perform/activity_plan.hpp"
 
@@ -9,7 +10,10 @@
 namespace zorv {
 
 enum class Learner : u8 {
-    Beginner, // 15 ms late, 70 ms beside the beat, and a wrong key before 6 of 100 notes
+    Flawless,
+    Beginner,  // 15 ms late, 70 ms beside the beat, and a wrong key before 6 of 100 notes
+    Scattered, // every note 150 ms early or late
+    Sparse,    // leaves out every second note
     Silent,
     Random
 };

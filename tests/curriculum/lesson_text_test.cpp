@@ -139,7 +139,7 @@ TEST(LessonText, SaysWhereAndWhy) {
         {"call - *4", "bass 1/0w *4", "30: unknown line 'bass'"},
         {"call - *4", "say 5: x", "30: expected: say <bar>: <text>"},
         {"call - *4", "free 3-5: x", "30: expected: free 3-4: <goal>"},
-        {"call - *4", "ped 1 2", "30: section [A] ped needs 1 or 4 marks (-, 1, 2)"},
+        {"call - *4", "ped 1 2", "30: section [A] ped needs 1 or 4 marks (-, 1, 2, ~)"},
         {"ch C |", "ch C G C G C G C |", "31: section [A] ch bar 1: 7 chords do not divide the bar"},
         {"ch C |", "ch H |", "31: section [A] ch bar 1: unknown chord 'H'"},
         {"ch C | G . C . | % *2\n", "", "28: section [A] needs a 'ch' line"},
