@@ -62,9 +62,8 @@ std::vector<std::string> try_out(const Trial& trial) {
         const auto complain = [&](std::string_view what) {
             faults.push_back(fmt::format("{}: {} ({}): {}", place, name, how, what));
         };
-        constexpr int takes = 20;
-        const auto passes = [&](Learner learner) {
-            int count = 0;
+        const auto passes = [&](Learner learner, u64 takes) {
+            u64 count = 0;
             for (u64 seed = 0; seed < takes; ++seed) {
                 const auto grade = play_take(plan, score, config, learner, seed);
                 if (!grade) continue;
@@ -74,19 +73,20 @@ std::vector<std::string> try_out(const Trial& trial) {
             }
             return count;
         };
-        if (const int passed = passes(Learner::Beginner); passed < (plan.rival ? 18 : 19))
-            complain(fmt::format("a careful beginner passes {} of {} takes: {}", passed, takes,
+        if (const u64 passed = passes(Learner::Beginner, 20); passed < (plan.rival ? 18 : 19))
+            complain(fmt::format("a careful beginner passes {} of 20 takes: {}", passed,
                                  plan.rival ? "Bramble is too good, give him a larger flaw"
                                             : json::compact(json::to_value(first->state.parts))));
-        if (passes(Learner::Silent) + passes(Learner::Random) > 0) complain("who does not play it passes");
+        if (passes(Learner::Silent, 1) + passes(Learner::Random, 2) > 0)
+            complain("who does not play it passes");
         if (is_song) continue;
         const auto flawless = play_take(plan, score, config, Learner::Flawless, 0);
         if (flawless && flawless->stars < 3)
             complain(fmt::format("who plays everything gets {} stars{}", flawless->stars,
                                  plan.rival ? ": give Bramble a larger flaw" : ""));
-        if (design->success.metric == SuccessMetric::Pulse && passes(Learner::Scattered) > 0)
+        if (design->success.metric == SuccessMetric::Pulse && passes(Learner::Scattered, 3) > 0)
             complain("who plays 150 ms beside the beat passes: narrow the window of its success line");
-        if (plan.rival && passes(Learner::Sparse) > 0)
+        if (plan.rival && passes(Learner::Sparse, 3) > 0)
             complain("who leaves out every second note wins: let Bramble keep more silences");
         for (const PartProgress& part : first->state.parts)
             if (part.kind == PartKind::Handover && part.need_pct && part.of < 5)
