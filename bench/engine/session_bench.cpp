@@ -34,18 +34,18 @@ SessionConfig config(PracticeMode mode) { return {.mode = mode, .count_in_bars =
 
 void advance(benchmark::State& state, PracticeMode mode) {
     PracticeSession session(long_piece(state.range(0)), config(mode));
-    SessionEvents due;
+    Passages passages;
     std::vector<GradedEvent> graded;
     f64 since_rest_ms = 0;
     for (auto _ : state) {
-        due.clear();
-        session.advance(2, due);
+        session.advance(2);
+        session.take_passages(passages);
         session.take_graded(graded);
-        benchmark::DoNotOptimize(due.data());
+        benchmark::DoNotOptimize(passages.data());
         if ((since_rest_ms += 2) < 10'000) continue;
         state.PauseTiming();
         since_rest_ms = 0;
-        session.seek(session.duration_ms() / 2, due);
+        session.seek(session.duration_ms() / 2);
         state.ResumeTiming();
     }
 }
@@ -63,8 +63,7 @@ BENCHMARK(open)->Arg(1'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
 
 void play_note(benchmark::State& state) {
     PracticeSession session(long_piece(100'000), config(PracticeMode::Continuous));
-    SessionEvents due;
-    session.seek(session.duration_ms() / 2, due);
+    session.seek(session.duration_ms() / 2);
     std::vector<GradedEvent> graded;
     PlayedInputEvent event{.pitch_midi = 60, .velocity = 80, .is_note_on = true};
     for (auto _ : state) {
@@ -78,8 +77,7 @@ BENCHMARK(play_note);
 /// What every telemetry frame and the end of a run ask for, half of the piece having been played.
 template <auto Question> void ask(benchmark::State& state) {
     PracticeSession session(long_piece(state.range(0)), config(PracticeMode::Continuous));
-    SessionEvents due;
-    session.advance(session.duration_ms() / 2, due);
+    session.advance(session.duration_ms() / 2);
     for (auto _ : state) benchmark::DoNotOptimize((session.*Question)());
 }
 BENCHMARK(ask<&PracticeSession::status>)->Name("status")->Arg(1'000)->Arg(100'000);

@@ -27,14 +27,13 @@ static void conduct(benchmark::State& state) {
             {0, 25.0 * static_cast<f64>(i), i % 8 ? 200.0 : 800.0, static_cast<u8>(40 + i % 40), 80, {}});
     PracticeSession session(test::piece({{0, 60}, {899'000, 60}}), {.count_in_bars = 0});
     Conductor conductor(std::move(performance), {1, 1, 1});
-    SessionEvents hints, due;
+    SessionEvents due;
     for (u64 tick = 0; auto _ : state) {
-        hints.clear();
         due.clear();
-        if (state.range(0)) session.seek(std::fmod(static_cast<f64>(++tick) * 77'777, 890'000), hints);
+        if (state.range(0)) session.seek(std::fmod(static_cast<f64>(++tick) * 77'777, 890'000));
         if (session.finished()) session.restart();
-        session.advance(2, hints);
-        conductor.advance(session, hints, 2, true, due);
+        session.advance(2);
+        conductor.advance(session, 2, true, due);
     }
 }
 BENCHMARK(conduct)->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
@@ -59,9 +58,8 @@ static void evaluate(benchmark::State& state) {
         }
     }
     PracticeSession session(test::piece(notes), {.count_in_bars = 0});
-    SessionEvents due;
     for (const test::Note& note : notes) {
-        session.advance(note.time_ms + 20 - session.playhead_ms(), due);
+        session.advance(note.time_ms + 20 - session.playhead_ms());
         for (const bool down : {true, false})
             session.handle_input({session.playhead_ms(), static_cast<u8>(note.pitch), 80, down});
     }

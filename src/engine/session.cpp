@@ -1,6 +1,7 @@
 #include "engine/session.hpp"
 
 #include "base/numbers.hpp"
+#include "engine/count_in.hpp"
 #include "engine/session_rules.hpp"
 
 #include <algorithm>
@@ -17,61 +18,66 @@ constexpr f64 forever = std::numeric_limits<f64>::infinity();
 
 PracticeSession::PracticeSession(std::shared_ptr<const SongScore> score, SessionConfig config)
     : score_(std::move(score)), config_(normalised(config)), leniency_(leniency(score_->instrument)),
-      playback_(*score_, config_.hand_filter), notes_(notes_to_play(*score_, config_.hand_filter)) {
+      notes_(notes_to_play(*score_, config_.hand_filter)) {
     grades_[static_cast<u8>(NoteGrade::Pending)] = notes_.size();
-    duration_ms_ = std::max({score_->duration_ms, playback_.end_ms(), 1.0});
+    duration_ms_ = std::max(score_->duration_ms, 1.0);
+    for (const NoteEvent& note : score_->notes)
+        extend_duration(note.start_ms + std::max(note.duration_ms, rules::shortest_note_ms));
     expect_latency(0);
     restart();
+    passages_.clear(); // nothing has sounded yet
 }
 
 PracticeSession::PracticeSession(SongScore score, SessionConfig config)
     : PracticeSession(std::make_shared<const SongScore>(std::move(score)), std::move(config)) {}
 
-void PracticeSession::advance(f64 elapsed_ms, SessionEvents& due) {
+void PracticeSession::advance(f64 elapsed_ms) {
     if (!(elapsed_ms > 0) || !std::isfinite(elapsed_ms) || finished_) return;
-    if (!started_) playback_.restate_programs(origin_ms_, config_, due);
-    started_ = true;
     elapsed_ms_ += elapsed_ms;
     f64 budget_ms = elapsed_ms * config_.tempo_factor;
     for (int pass = 0; pass < rules::most_passes; ++pass) {
-        if (!settle(budget_ms, due) || budget_ms <= rules::least_step_ms) return;
-        budget_ms -= run(budget_ms, due);
+        if (!settle(budget_ms) || budget_ms <= rules::least_step_ms) return;
+        budget_ms -= run(budget_ms);
     }
 }
 
 /// Decides what is due where the clock stands now. False when it may not run on.
-bool PracticeSession::settle(f64 budget_ms, SessionEvents& due) {
+bool PracticeSession::settle(f64 budget_ms) {
     if (counting_in()) return true;
     const LoopRange& loop = config_.loop_range_ms;
-    if (loop && playhead_ms_ >= loop->second - rules::same_time_ms) wrap_loop(due);
+    if (loop && playhead_ms_ >= loop->second - rules::same_time_ms) wrap_loop();
     if (const auto step = awaited_step()) {
         if (playhead_ms_ < step->time_ms - rules::same_time_ms) return true;
         waiting_ = !resolve(*step);
         waited_ms_ = waiting_ ? waited_ms_ + budget_ms / config_.tempo_factor : 0;
-        if (waiting_) accompany(playback_.position_ms() + budget_ms, due);
+        if (waiting_) accompany(music_ms_ + budget_ms);
         return !waiting_;
     }
     if (loop || playhead_ms_ < duration_ms_ - rules::same_time_ms) return true;
-    finish(due);
+    finish();
     return false;
 }
 
 /// Lets the clock run until the time is used up or something has to be decided. Returns the time used.
-f64 PracticeSession::run(f64 budget_ms, SessionEvents& due) {
-    playback_.leap(playhead_ms_, config_, due); // a player at a free pace may have been faster
+f64 PracticeSession::run(f64 budget_ms) {
+    if (config_.free_pace && playhead_ms_ > music_ms_ + rules::jump_slack_ms) { // the player was faster
+        pass(Passage::Leap, music_ms_, playhead_ms_);
+        music_ms_ = playhead_ms_;
+    }
     const auto step = awaited_step();
     const LoopRange& loop = config_.loop_range_ms;
-    const f64 halt_ms = counting_in() ? origin_ms_
-                        : step        ? step->time_ms
-                        : loop        ? loop->second
-                                      : duration_ms_;
+    const bool counts_in = counting_in();
+    const f64 halt_ms = counts_in ? origin_ms_ : step ? step->time_ms : loop ? loop->second : duration_ms_;
     if (step && config_.free_pace && !has_free_region_before(halt_ms)) {
         playhead_ms_ = halt_ms; // nobody waits for the beat here
         return 0;
     }
     const f64 from_ms = playhead_ms_;
     playhead_ms_ = std::min(from_ms + budget_ms, halt_ms);
-    accompany(playhead_ms_, due);
+    if (counts_in)
+        pass(Passage::CountIn, from_ms - origin_ms_, playhead_ms_ - origin_ms_);
+    else
+        accompany(playhead_ms_);
     if (config_.mode == PracticeMode::Continuous)
         miss_until(playhead_ms_ - leniency_.missed_after(config_.tempo_factor) -
                    latency_ms_ * config_.tempo_factor);
@@ -85,13 +91,26 @@ bool PracticeSession::has_free_region_before(f64 time_ms) const {
     });
 }
 
+void PracticeSession::pass(Passage::Kind kind, f64 from_ms, f64 to_ms) {
+    const bool goes_on = !passages_.empty() && passages_.back().kind == kind &&
+                         passages_.back().to_ms == from_ms &&
+                         (kind == Passage::Music || kind == Passage::CountIn);
+    if (goes_on)
+        passages_.back().to_ms = to_ms;
+    else
+        passages_.push_back({kind, from_ms, to_ms});
+}
+
 /// The accompaniment follows the clock in time. At a free pace it is behind a clock that leapt, and what
 /// belongs to a step sounds only when that step is struck.
-void PracticeSession::accompany(f64 to_ms, SessionEvents& due) {
+void PracticeSession::accompany(f64 to_ms) {
     to_ms = std::min(to_ms, playhead_ms_);
+    if (const LoopRange& loop = config_.loop_range_ms; loop && music_ms_ < loop->second)
+        to_ms = std::min(to_ms, loop->second - rules::same_time_ms); // what begins there is not heard
     if (const auto step = config_.free_pace ? awaited_step() : std::nullopt)
         to_ms = std::min(to_ms, step->time_ms - rules::same_time_ms);
-    playback_.play(to_ms, config_, due);
+    to_ms = std::max(to_ms, music_ms_);
+    pass(Passage::Music, std::exchange(music_ms_, to_ms), to_ms);
 }
 
 /// Nobody will play the pending notes before this time any more.
@@ -107,12 +126,15 @@ void PracticeSession::miss_until(f64 time_ms) {
     skip_graded();
 }
 
-void PracticeSession::finish(SessionEvents& due) {
+void PracticeSession::take_passages(Passages& passages) {
+    passages.clear();
+    passages.swap(passages_);
+}
+
+void PracticeSession::finish() {
     finished_ = true;
     waiting_ = false;
     if (config_.mode == PracticeMode::Continuous) miss_until(forever);
-    if (playback_.is_sounding()) due.push_back({SessionEvent::AllNotesOff});
-    playback_.jump(playhead_ms_);
 }
 
 void PracticeSession::restart() {
@@ -122,34 +144,33 @@ void PracticeSession::restart() {
     jump(start_ms);
     if (!loop)
         for (u64 i = 0; i < next_pending_; ++i) set_grade(notes_[i], NoteGrade::Missed);
-    playback_.set_count_in(*score_, config_.count_in_bars, start_ms);
-    playhead_ms_ = start_ms - playback_.count_in_ms();
+    count_in_ms_ = count_in_beats(*score_, config_.count_in_bars, start_ms).duration_ms();
+    playhead_ms_ = start_ms - count_in_ms_;
     elapsed_ms_ = 0;
-    finished_ = started_ = false;
+    finished_ = false;
     forget_playing();
     input_log_.clear();
     graded_log_.clear();
     wrong_notes_ = combo_ = best_combo_ = 0;
 }
 
-void PracticeSession::seek(f64 to_ms, SessionEvents& due) {
+void PracticeSession::restart(const SessionConfig& config) {
+    *this = PracticeSession(score_, config);
+    pass(Passage::Jump, origin_ms_, origin_ms_);
+}
+
+void PracticeSession::seek(f64 to_ms) {
     to_ms = clamp_finite(to_ms, 0.0, duration_ms_, 0.0);
-    due.push_back({SessionEvent::AllNotesOff});
-    playback_.restate_programs(to_ms, config_, due);
-    playback_.skip_count_in();
     forget_grades(to_ms - rules::jump_slack_ms, forever);
     jump(to_ms);
     forget_input(to_ms);
     forget_playing();
     finished_ = false;
-    started_ = true;
     combo_ = 0;
 }
 
-void PracticeSession::wrap_loop(SessionEvents& due) {
+void PracticeSession::wrap_loop() {
     const auto [start_ms, end_ms] = *config_.loop_range_ms;
-    due.push_back({SessionEvent::AllNotesOff});
-    playback_.restate_programs(start_ms, config_, due);
     forget_grades(start_ms - rules::jump_slack_ms, end_ms);
     Presses early = std::move(next_round_);
     jump(start_ms);
@@ -160,8 +181,9 @@ void PracticeSession::wrap_loop(SessionEvents& due) {
 /// The clock goes on from another place. Notes skipped so are out of the game until the player goes back.
 void PracticeSession::jump(f64 to_ms) {
     end_ringing(false);
+    pass(Passage::Jump, playhead_ms_, to_ms);
     playhead_ms_ = origin_ms_ = to_ms;
-    playback_.jump(to_ms);
+    music_ms_ = to_ms - rules::same_time_ms; // what begins there has yet to sound
     next_pending_ = index_at(to_ms - rules::jump_slack_ms);
     skip_graded();
     waiting_ = false;

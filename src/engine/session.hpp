@@ -1,10 +1,10 @@
 #pragma once
-// A practice session follows one score in time for one player: it says what has to sound, waits or marches
-// on, and grades every note that is played. It has no thread, lock or clock of its own. Its owner hands it
-// the time that passed and the notes that were played, one after the other.
+// A practice session follows one score in time for one player: it waits or marches on, grades every note that
+// is played, and tells those who play along where the music is. It has no thread, lock or clock of its own.
+// Its owner hands it the time that passed and the notes that were played, one after the other.
 
 #include "engine/live_score.hpp"
-#include "engine/playback.hpp"
+#include "engine/passage.hpp"
 #include "engine/session_summary.hpp"
 
 #include <bitset>
@@ -60,15 +60,17 @@ struct SessionStatus {
 
 class PracticeSession {
 public:
-    /// Starts rewound, with its count-in. To change mode, hands or count-in, build a new session over the
-    /// same score().
+    /// Starts rewound, with its count-in.
     PracticeSession(std::shared_ptr<const SongScore> score, SessionConfig config);
     PracticeSession(SongScore score, SessionConfig config);
 
-    // Time. What falls due is appended to `due`.
-    void advance(f64 elapsed_ms, SessionEvents& due); // wall time, any length
-    void seek(f64 to_ms, SessionEvents& due);
-    void restart(); // silence what sounds yourself
+    // Time
+    void advance(f64 elapsed_ms); // wall time, any length
+    void seek(f64 to_ms);
+    void restart();
+    void restart(const SessionConfig& config); // with another mode, other hands or another count-in
+    /// Moves what has gone by since the last call into `passages`, whose own content is dropped.
+    void take_passages(Passages& passages);
 
     // The player. `latency_ms` is how long ago the note was really played.
     void handle_input(const PlayedInputEvent& event, f64 latency_ms = 0);
@@ -89,13 +91,11 @@ public:
     const SessionConfig& config() const { return config_; }
     const std::shared_ptr<const SongScore>& score() const { return score_; }
     f64 playhead_ms() const { return playhead_ms_; } // score time, negative during the count-in
-    /// What accompanies the player stands here: behind the playhead when that leapt ahead at a free pace.
-    f64 accompaniment_ms() const { return playback_.position_ms(); }
     f64 duration_ms() const { return duration_ms_; }
     bool finished() const { return finished_; }
     bool waiting() const { return waiting_; } // for the player, in wait mode
     bool counting_in() const;
-    f64 count_in_ms() const { return playback_.count_in_ms(); }
+    f64 count_in_ms() const { return count_in_ms_; }
     f64 origin_ms() const { return origin_ms_; } // where playing began last, after the count-in
     u64 wrong_notes() const { return wrong_notes_; }
     u32 combo() const { return combo_; }
@@ -135,13 +135,14 @@ private:
     };
 
     // The clock
-    bool settle(f64 budget_ms, SessionEvents& due);
-    f64 run(f64 budget_ms, SessionEvents& due);
+    bool settle(f64 budget_ms);
+    f64 run(f64 budget_ms);
     bool has_free_region_before(f64 time_ms) const;
-    void accompany(f64 to_ms, SessionEvents& due);
+    void pass(Passage::Kind kind, f64 from_ms, f64 to_ms);
+    void accompany(f64 to_ms);
     void miss_until(f64 time_ms);
-    void finish(SessionEvents& due);
-    void wrap_loop(SessionEvents& due);
+    void finish();
+    void wrap_loop();
     void jump(f64 to_ms);
 
     // The notes
@@ -182,19 +183,20 @@ private:
     std::shared_ptr<const SongScore> score_;
     SessionConfig config_;
     Leniency leniency_;
-    Playback playback_;
     std::vector<FreeRegion> free_regions_;
     f64 start_position_ms_{};
     f64 duration_ms_{};
 
     f64 playhead_ms_{};
-    f64 origin_ms_{};  // where playing began last: notes before it were skipped, the count-in ends there
+    f64 music_ms_{};  // what accompanies the player; the playhead is ahead when it leapt at a free pace
+    f64 origin_ms_{}; // where playing began last: notes before it were skipped, the count-in ends there
+    f64 count_in_ms_{};
     f64 elapsed_ms_{}; // wall time since the restart
     f64 waited_ms_{};  // wall time at the current step
     f64 latency_ms_{}; // of the player's input
-    bool started_{};
     bool waiting_{};
     bool finished_{};
+    Passages passages_;
 
     std::vector<NoteResult> notes_;
     u64 next_pending_{};          // the first note still to be played since the last jump

@@ -14,6 +14,7 @@ inline constexpr f64 match_window_ms = 180;  // a played note belongs to no note
 inline constexpr f64 free_margin_ms = 180;   // around a free region nothing is wrong
 inline constexpr f64 short_press_ms = 80;    // taken as the length of a press that ended before it counted
 inline constexpr f64 latency_limit_ms = 500; // beyond it a measured latency is not believed
+inline constexpr f64 shortest_note_ms = 20;  // however short it is written
 
 inline constexpr f64 same_time_ms = 1e-6;
 inline constexpr f64 least_step_ms = 1e-9;

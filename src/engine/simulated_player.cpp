@@ -10,16 +10,15 @@ namespace zorv {
 
 namespace {
 
-void wait_for(PracticeSession& session, f64 time_ms, SessionEvents& due) {
-    due.clear();
-    session.advance((time_ms - session.playhead_ms()) / session.config().tempo_factor, due);
+void wait_for(PracticeSession& session, f64 time_ms) {
+    session.advance((time_ms - session.playhead_ms()) / session.config().tempo_factor);
 }
 
 class Player {
 public:
     explicit Player(PracticeSession& session) : session_(session) {}
 
-    void wait_until(f64 time_ms) { wait_for(session_, time_ms, due_); }
+    void wait_until(f64 time_ms) { wait_for(session_, time_ms); }
     void press(u8 pitch, u8 velocity, f64 release_at_ms) {
         if (down_.erase(pitch)) send(pitch, 0);
         send(pitch, velocity);
@@ -45,7 +44,6 @@ private:
     }
 
     PracticeSession& session_;
-    SessionEvents due_;
     std::map<u8, f64> down_; // and when to let go
 };
 
@@ -71,12 +69,11 @@ void play(PracticeSession& session, std::vector<PlayedInputEvent> events) {
                       [](const PlayedInputEvent& event) { // keys go up before they are struck again
                           return std::tuple(event.timestamp_ms, event.is_note_on, event.pitch_midi);
                       });
-    SessionEvents due;
     for (const PlayedInputEvent& event : events) {
-        wait_for(session, event.timestamp_ms, due);
+        wait_for(session, event.timestamp_ms);
         session.handle_input(event);
     }
-    wait_for(session, session.duration_ms() + 1, due);
+    wait_for(session, session.duration_ms() + 1);
 }
 
 void play_through(PracticeSession& session, const PlayerHabits& habits, u64 seed) {

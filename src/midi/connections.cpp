@@ -132,6 +132,7 @@ Result<void, MidiError> MidiConnections::connect_output(const std::string& name)
 }
 
 void MidiConnections::disconnect_output() {
+    ++shared_->silences;
     (void)shared_->send(silence());
     close_output();
     output_.reset();

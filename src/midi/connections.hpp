@@ -17,7 +17,7 @@ struct MidiShared {
 
     /// To the program's one listener, all with the same time.
     void deliver(const std::string& device, const std::vector<MidiEvent>& events);
-    /// To the output port.
+    /// To the output port. The device may take its time.
     Result<void, MidiError> send(const std::vector<MidiEvent>& events);
     MidiStatus status() const;
 
@@ -26,6 +26,8 @@ struct MidiShared {
     HeldNotes keyboards, virtual_keyboard;
 
     Echoes echoes;
+
+    std::atomic<u64> silences = 0; // what was to be sent before the last one is out of date
 
     std::mutex output_mutex;
     std::unique_ptr<MidiOutputPort> output;

@@ -12,6 +12,16 @@ using namespace std::chrono_literals;
 /// The interface asks for its lists again soon, so that it rather shows none than waits.
 constexpr auto list_limit = 800ms;
 
+/// Belongs to the thread that waits for the instrument on the output port.
+struct Sender {
+    const std::shared_ptr<MidiShared> shared;
+
+    void send(const MidiEvent& event, u64 silences) const {
+        if (silences == shared->silences) (void)shared->send({event});
+    }
+    static std::chrono::nanoseconds tick() { return 1h; }
+};
+
 } // namespace
 
 std::string MidiError::text() const {
@@ -28,7 +38,13 @@ std::string MidiError::text() const {
 class MidiManager::Impl {
 public:
     explicit Impl(std::shared_ptr<MidiDevices> devices)
-        : owner("zorv-midi-owner", std::make_unique<MidiConnections>(shared, std::move(devices))) {}
+        : owner("zorv-midi-owner", std::make_unique<MidiConnections>(shared, std::move(devices))),
+          output("zorv-midi-output", std::make_unique<Sender>(shared)) {}
+
+    /// The last notes end before the program does.
+    ~Impl() {
+        output.ask([](Sender&) { return true; }, 1s);
+    }
 
     /// The answer of `work(MidiConnections&)`, a Result.
     template <class F>
@@ -43,8 +59,14 @@ public:
         shared->deliver(std::string(virtual_keyboard_name), {event});
     }
 
+    void send(const MidiEvent& event) {
+        output.post(
+            [event, silences = shared->silences.load()](Sender& sender) { sender.send(event, silences); });
+    }
+
     const std::shared_ptr<MidiShared> shared = std::make_shared<MidiShared>();
     OwnerThread<MidiConnections> owner;
+    OwnerThread<Sender> output;
 };
 
 MidiManager::MidiManager(std::shared_ptr<MidiDevices> devices)
@@ -116,7 +138,10 @@ void MidiManager::disconnect_output() {
     });
 }
 
-Result<void, MidiError> MidiManager::send(const MidiEvent& event) { return impl_->shared->send({event}); }
-Result<void, MidiError> MidiManager::silence_output() { return impl_->shared->send(silence()); }
+void MidiManager::send(const MidiEvent& event) { impl_->send(event); }
+void MidiManager::silence_output() {
+    ++impl_->shared->silences;
+    for (const MidiEvent& event : silence()) impl_->send(event);
+}
 
 } // namespace zorv

@@ -1,7 +1,8 @@
 #pragma once
 // All MIDI that the program has to do with. Keyboards are heard as soon as they are plugged in; the keyboard
 // on the screen is one more of them. The thread "zorv-midi-owner" opens and closes the ports, because a
-// driver may hang; callers wait for it a few seconds at the most.
+// driver may hang; callers wait for it a few seconds at the most. Another thread, "zorv-midi-output", waits
+// for the instrument that is played on.
 
 #include "base/json/json.hpp"
 #include "midi/devices.hpp"
@@ -78,10 +79,11 @@ public:
     Result<void, MidiError> connect_output(const std::string& name);
     void disconnect_output();
 
-    // To the output port, at once; without one they fail.
+    // To the output port, in this order; without one nothing happens. Neither waits for the device.
 
-    Result<void, MidiError> send(const MidiEvent& event);
-    Result<void, MidiError> silence_output();
+    void send(const MidiEvent& event);
+    /// Overtakes what has not been sent yet.
+    void silence_output();
 
 private:
     class Impl;

@@ -137,10 +137,7 @@ private:
                          Touch{static_cast<u8>(40 + any(45)), true, 0.8 * random_key_ms});
     }
 
-    void wait(f64 ms) {
-        due_.clear();
-        session_.advance(ms / session_.config().tempo_factor, due_);
-    }
+    void wait(f64 ms) { session_.advance(ms / session_.config().tempo_factor); }
 
     void press(u8 key, f64 length_ms) {
         if (const auto held = std::ranges::find_if(
@@ -168,7 +165,6 @@ private:
     std::mt19937_64 random_;
     const bool waits_;
     std::multimap<f64, Touch> touches_; // by score time
-    SessionEvents due_;
 };
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "perform/backing_plan.hpp"
 #include "perform/band_tracks.hpp"
 #include "perform/bars.hpp"
+#include "perform/score_performance.hpp"
 #include "perform/score_tracks.hpp"
 #include "perform/set_layout.hpp"
 
@@ -32,6 +33,7 @@ public:
         lay_out_set(performance_, planned_, plan_.set);
         written_ = TRY(
             add_score_tracks(performance_, planned_, plan_.set, request_.tone ? request_.tone : plan_.tone));
+        add_pedals(performance_, planned_.score);
         TRY(add_band());
         add_beats();
 

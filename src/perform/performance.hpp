@@ -14,7 +14,7 @@ struct Span {
 };
 JSON_RECORD(Span, KEY(start_ms), KEY(end_ms))
 
-/// On the drum channel, before the practice begins: `at_ms` is negative.
+/// On the drum channel, before the practice begins: `at_ms` is negative. Without a band the metronome clicks.
 struct CountInClick {
     f64 at_ms{}, duration_ms{};
     u8 pitch{}, velocity{};
@@ -33,11 +33,13 @@ struct CountIn {
 };
 JSON_RECORD(CountIn, KEY(bars), KEY(duration_ms), KEY(clicks))
 
-/// From the drums on it is the band.
+/// From the drums on it is the band, up to what a score without one brings along: parts that are written.
 // clang-format off
-enum class TrackRole : u8 { Player, Call, Tune, Rival, Idea, Drums, Bass, Chords, Pad, Drone, Line, Fill };
+enum class TrackRole : u8 {
+    Player, Call, Tune, Rival, Idea, Drums, Bass, Chords, Pad, Drone, Line, Fill, Written
+};
 JSON_ENUM(TrackRole, "player", "call", "tune", "rival", "idea", "drums", "bass", "chords", "pad", "drone",
-          "line", "fill")
+          "line", "fill", "written")
 // clang-format on
 
 struct PerformanceTrack {
@@ -143,6 +145,8 @@ struct Performance {
     std::string style_id;
     u64 seed{};
     std::vector<std::string> warnings;
+
+    bool has_band() const { return !style_id.empty(); }
 };
 JSON_RECORD(Performance, KEY(duration_ms), KEY(count_in), KEY(let_ring), KEY(wait_policy), KEY(demo_policy),
             KEY(tracks), KEY(notes), KEY(controls), KEY(wait), KEY(beats), KEY(drop_outs), KEY(echoes),

@@ -82,13 +82,12 @@ std::shared_ptr<const SongScore> scale() {
 
 TEST(LearnerState, RemembersTheNoteThatIsLeftOut) {
     PracticeSession session(scale(), SessionConfig{.count_in_bars = 0});
-    SessionEvents due;
     for (int i = 0; i < 8; ++i) {
         const u8 pitch = session.score()->notes[static_cast<std::size_t>(i)].pitch_midi;
         if (pitch != 64) session.handle_input({session.playhead_ms(), pitch, 80, true});
-        session.advance(500, due);
+        session.advance(500);
     }
-    session.advance(3000, due);
+    session.advance(3000);
     const WaveEvidence evidence = evidence_of(session);
     EXPECT_EQ(evidence.pitch_accuracy, 75);
     EXPECT_NEAR(evidence.rhythm_accuracy.value_or(0), 100, 1);

@@ -1,11 +1,8 @@
 #include "curriculum/set_compiler.hpp"
 
 #include "curriculum/lesson_sample.hpp"
-#include "engine/session.hpp"
 
 #include <gmock/gmock.h>
-
-#include <set>
 
 namespace zorv {
 namespace {
@@ -233,32 +230,6 @@ TEST(SetCompiler, FreeBarsAtTheEndBelongToThePiece) {
     const Sample sample = compile_sample("[A] 4\nrh C4w | D4w | - | -\nch C *4\nfree 3-4: Sing");
     EXPECT_EQ(sample.score.measures.size(), 4U);
     EXPECT_DOUBLE_EQ(sample.score.duration_ms, 4000);
-}
-
-// The pedal is pressed anew just when the old chord ends; it must not catch it.
-TEST(SetCompiler, AChordUnderThePedalIsSilentInTheNextBar) {
-    const Sample sample = compile_sample("[A] 8\nrh [C4_E]w | [D4_F]w | %*6\nped 1\nch C *8", "tempo 67");
-    for (const f64 step_ms : {1.0, 16.7, 300.0, 100'000.0}) {
-        PracticeSession session(sample.score, {.mode = PracticeMode::DemoListen, .count_in_bars = 0});
-        SessionEvents heard;
-        while (!session.finished()) session.advance(step_ms, heard);
-        std::set<u8> keys, ringing; // held down; left to the pedal
-        bool pedal = false;
-        for (const SessionEvent& event : heard) {
-            if (event.channel != 0) continue;
-            if (event.kind == SessionEvent::NoteOn) {
-                EXPECT_THAT(ringing, IsEmpty()) << "in steps of " << step_ms;
-                keys.insert(event.data1);
-            } else if (event.kind == SessionEvent::NoteOff) {
-                keys.erase(event.data1);
-                if (pedal) ringing.insert(event.data1);
-            } else if (event.kind == SessionEvent::Controller) {
-                pedal = event.data2 >= 64;
-                if (!pedal) ringing.clear();
-            }
-        }
-        EXPECT_THAT(keys, IsEmpty());
-    }
 }
 
 TEST(SetCompiler, RefusesMusicThatDoesNotFit) {

@@ -31,10 +31,7 @@ struct Duels : ApiTest {
     }
     /// Listens without playing a note.
     void wait(f64 ms) {
-        state->session.with([&](LiveSession* live) {
-            SessionEvents due;
-            live->session.advance(ms, due);
-        });
+        state->session.with([&](LiveSession* live) { live->session.advance(ms); });
     }
     json::Value finish() const { return value("POST /api/session/finish"); }
     json::Value stop(const std::string& how = "") const {

@@ -36,13 +36,12 @@ struct ComposedPractice : ApiTest {
             std::map<u8, int> counts;
             for (const NoteEvent& note : session.score()->notes)
                 if (++counts[note.pitch_midi] > counts[pitch]) pitch = note.pitch_midi;
-            SessionEvents due;
             for (const NoteEvent& note : session.score()->notes) {
-                session.advance(std::max(note.start_ms - session.playhead_ms(), 0.0), due);
+                session.advance(std::max(note.start_ms - session.playhead_ms(), 0.0));
                 if (note.pitch_midi != pitch)
                     session.handle_input({session.playhead_ms(), note.pitch_midi, 80, true});
             }
-            session.advance(60'000, due);
+            session.advance(60'000);
         });
         return pitch;
     }

@@ -42,7 +42,6 @@ struct Live : ApiTest {
         EXPECT_TRUE(state->midi.auto_connect_inputs());
         EXPECT_TRUE(state->midi.connect_output("Module"));
         heard();
-        midi->take_sent();
     }
 
     /// What the synthesiser was told since the last call.
@@ -52,6 +51,11 @@ struct Live : ApiTest {
             commands.push_back(json::compact((*json::parse<json::Value>(line))["cmd"]));
         sound_log_.clear();
         return commands;
+    }
+
+    bool is_passed_on(const std::vector<u8>& message) {
+        std::ranges::copy(midi->take_sent(), std::back_inserter(passed_on_));
+        return std::ranges::count(passed_on_, message) > 0;
     }
 
     /// Two notes to play on the right hand's channel, and an accompaniment on another.
@@ -75,6 +79,7 @@ struct Live : ApiTest {
 
 private:
     std::ifstream sound_log_{folder / "sound.log"};
+    std::vector<std::vector<u8>> passed_on_; // to the module
 };
 
 TEST_F(Live, AKeyIsHeardShownAndPassedOn) {
@@ -88,7 +93,7 @@ TEST_F(Live, AKeyIsHeardShownAndPassedOn) {
     EXPECT_THAT(ask("GET /api/telemetry"), testing::AllOf(HasSubstr(R"("pressed_pitches":[60,64,67])"),
                                                           HasSubstr(R"("active_chord_name":"C")")));
     EXPECT_THAT(heard(), Contains(text_of(C::note_on(0, 60, 100)))) << "whatever the keyboard's channel";
-    EXPECT_THAT(midi->take_sent(), Contains(ElementsAre(0x94, 60, 100)));
+    wait_until([&] { return is_passed_on({0x94, 60, 100}); });
 
     midi->play("Piano", {0xB4, 123, 0});
     wait_until([&] { return !state->input.held().sustain; });
@@ -175,13 +180,14 @@ TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
     live.started = true;
     heard();
     advance(live, 10);
-    EXPECT_THAT(heard(), ElementsAre(text_of(C::program_change(0, 5)), text_of(C::note_on(3, 48, 80))));
+    EXPECT_THAT(heard(),
+                testing::IsSupersetOf({text_of(C::program_change(0, 5)), text_of(C::program_change(3, 0)),
+                                       text_of(C::note_on(3, 48, 80))}));
 
     set_voice(*state, 11); // the player turns the knob in the middle of a lesson
-    SessionEvents due;
-    live.session.seek(0, due);
+    live.session.seek(0);
     heard();
-    sound(*state, live, due);
+    advance(live, 10);
     EXPECT_THAT(heard(), Contains(text_of(C::program_change(0, 11))));
 
     LiveSession& left_hand = *begin({.hand_filter = HandFilter::LeftOnly, .count_in_bars = 0});
@@ -202,11 +208,27 @@ TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {
     const auto ended = replace_session(*state, nullptr);
     EXPECT_EQ(ended.get(), &live);
     EXPECT_EQ(live.session.status().hits, 1u);
-    EXPECT_THAT(heard(), ElementsAre(text_of(C::all_notes_off()), text_of(C::program_change(0, 0))));
-    EXPECT_THAT(midi->take_sent(), Contains(ElementsAre(0xB3, 123, 0)));
+    EXPECT_THAT(heard(),
+                testing::IsSupersetOf({text_of(C::all_notes_off()), text_of(C::program_change(0, 0))}));
+    wait_until([&] { return is_passed_on({0xB3, 123, 0}); });
     EXPECT_THAT(state->input.held().pitches, IsEmpty());
     EXPECT_FALSE(state->input.held().sustain);
     EXPECT_EQ(replace_session(*state, nullptr), nullptr);
+}
+
+TEST_F(Live, NobodyWaitsForASlowInstrument) {
+    midi->slow_down(100ms);
+    LiveSession& live = *begin();
+    live.started = true;
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 10; ++i) {
+        ask("POST /api/session/control", R"({"action":"seek","value":0})"); // 48 messages each time
+        advance(live, 10);
+        ask("GET /api/telemetry");
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+    midi->slow_down(0ms);
+    wait_until([&] { return is_passed_on({0x93, 48, 80}); });
 }
 
 TEST_F(Live, AnAccountTakesItsPracticeAndItsRecordingAlong) {

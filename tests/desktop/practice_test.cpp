@@ -39,8 +39,7 @@ struct Practice : ApiTest {
         EXPECT_THAT(control("play"), StartsWith("200"));
         state->session.with([&](LiveSession* live) {
             if (well) return play_through(live->session, {}, 1);
-            SessionEvents due;
-            live->session.advance(60'000, due);
+            live->session.advance(60'000);
         });
         return value("POST /api/session/finish");
     }

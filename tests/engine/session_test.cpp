@@ -14,7 +14,6 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using enum NoteGrade;
-using Kind = SessionEvent::Kind;
 
 constexpr SessionConfig running{.metronome_enabled = false, .count_in_bars = 0};
 constexpr SessionConfig with(PracticeMode mode, SessionConfig config = running) {
@@ -31,10 +30,8 @@ constexpr SessionConfig looping(f64 start_ms, f64 end_ms, SessionConfig config =
 struct Practice : PracticeSession {
     using PracticeSession::PracticeSession;
 
-    SessionEvents heard;
-
     Practice& until(f64 time_ms) {
-        advance((time_ms - playhead_ms()) / config().tempo_factor, heard);
+        advance((time_ms - playhead_ms()) / config().tempo_factor);
         return *this;
     }
     Practice& press(int pitch, f64 latency_ms = 0) { return send(pitch, 80, latency_ms); }
@@ -49,7 +46,6 @@ struct Practice : PracticeSession {
         for (const NoteResult& note : note_results()) grades.push_back(note.grade);
         return grades;
     }
-    u64 count(Kind kind) const { return std::ranges::count(heard, kind, &SessionEvent::kind); }
 
 private:
     bool pedal_ = false;
@@ -162,15 +158,13 @@ TEST(PracticeSession, AsksOnlyForTheChosenHand) {
     score.tracks[0].is_percussion = true;
     EXPECT_THAT(pitches(HandFilter::Both), IsEmpty());
 
-    // The other hand's notes are played for the learner, and playing them too is wrong.
+    // The other hand's notes are played for the learner: playing them too is wrong.
     SessionConfig config = running;
     config.hand_filter = HandFilter::RightOnly;
     Practice practice(test::piece({{1000, 72}, {1000, 50, 200, Hand::Left}, {1000, 72, 100, Hand::Left}}),
                       config);
     practice.until(1000).press(72).press(50);
     EXPECT_EQ(practice.wrong_notes(), 1u);
-    EXPECT_THAT(practice.heard, testing::Contains(SessionEvent{Kind::NoteOn, 0, 50, 80}));
-    EXPECT_EQ(practice.count(Kind::NoteOn), 1u) << "a key that both hands strike is the learner's";
 }
 
 TEST(PracticeSession, WaitsForTheWholeChord) {
@@ -194,7 +188,7 @@ TEST(PracticeSession, AGraceNoteMayBeOverWhenItsMainNoteComes) {
     for (const auto& [struck_ms, grade] : {std::pair(1026, Perfect), {1200, Pending}}) {
         Practice practice(test::piece({{1000, 70, 26}, {1026, 60}, {1026, 69}}), waiting);
         practice.until(1000).strike(70);
-        practice.advance(struck_ms - 1000, practice.heard);
+        practice.advance(struck_ms - 1000);
         practice.press(60).press(69);
         EXPECT_EQ(practice.grades().back(), grade) << "chords are held, not played one by one";
     }
@@ -216,8 +210,7 @@ TEST(PracticeSession, MeasuresTheWaitInWallTime) {
     config.tempo_factor = 0.5;
     Practice practice(test::piece({{1000, 60}}), config);
     practice.until(1000);
-    SessionEvents events;
-    for (int i = 0; i < 10; ++i) practice.advance(10, events);
+    for (int i = 0; i < 10; ++i) practice.advance(10);
     Practice heard_late = practice, heard_very_late = practice;
     practice.press(60);
     EXPECT_DOUBLE_EQ(*practice.note_results()[0].offset_ms, 100);
@@ -243,9 +236,7 @@ TEST(PracticeSession, PractisesALoopInEveryMode) {
     for (int round = 0; round < 3; ++round) {
         player.until(2000).strike(64).until(3020).strike(65).until(3900);
         EXPECT_THAT(player.grades(), ElementsAre(Pending, Pending, Perfect, Perfect, Pending));
-        player.heard.clear();
         player.until(4000);
-        EXPECT_THAT(player.heard, ElementsAre(SessionEvent{Kind::AllNotesOff}, SessionEvent{Kind::Program}));
     }
     EXPECT_EQ(player.best_combo(), 6u);
 
@@ -261,10 +252,10 @@ TEST(PracticeSession, RepeatsALoopAsFastAsThePlayerLikes) {
     Practice practice(test::piece({{3000, 64}, {4000, 65}, {5000, 67}, {6000, 69}}), config);
     for (int round = 0; round < 3; ++round)
         for (const int pitch : {64, 65, 67}) {
-            practice.advance(10, practice.heard);
+            practice.advance(10);
             practice.strike(pitch);
         }
-    practice.advance(10, practice.heard);
+    practice.advance(10);
     EXPECT_EQ(practice.combo(), 9u);
     EXPECT_EQ(practice.wrong_notes(), 0u);
 }
@@ -288,7 +279,7 @@ TEST(PracticeSession, ForgivesALoopsLastNoteHeardAfterItWrapped) {
     EXPECT_EQ(practice.wrong_notes(), 0u);
     practice.until(2200).strike(65);
     EXPECT_EQ(practice.wrong_notes(), 1u);
-    practice.seek(1000, practice.heard); // where there was no round yet
+    practice.seek(1000); // where there was no round yet
     practice.strike(65);
     EXPECT_EQ(practice.wrong_notes(), 2u);
 }
@@ -297,24 +288,24 @@ TEST(PracticeSession, PlaysOnlyFromWhereThePlayerWent) {
     const SongScore score = test::piece({{0, 60}, {1000, 62}, {2000, 64}, {3000, 65}});
     Practice player(score, running);
     player.until(0.1).press(60);
-    player.seek(2000, player.heard);
+    player.seek(2000);
     player.until(2100).press(62); // skipped, so no longer there to be hit
     EXPECT_THAT(player.grades(), ElementsAre(Perfect, Pending, Pending, Pending));
     EXPECT_EQ(player.wrong_notes(), 1u);
     player.until(2500);
     EXPECT_THAT(player.grades(), ElementsAre(Perfect, Pending, Missed, Pending));
     EXPECT_EQ(player.summary().notes_missed, 3u);
-    player.seek(1000, player.heard);
+    player.seek(1000);
     player.until(1010).press(62);
     EXPECT_THAT(player.grades(), ElementsAre(Perfect, Perfect, Pending, Pending));
 
     Practice learner(score, waiting);
-    learner.seek(1500, learner.heard);
+    learner.seek(1500);
     EXPECT_EQ(learner.until(9000).playhead_ms(), 2000);
 
-    player.seek(1e9, player.heard);
+    player.seek(1e9);
     EXPECT_EQ(player.playhead_ms(), player.duration_ms());
-    player.seek(NAN, player.heard);
+    player.seek(NAN);
     EXPECT_EQ(player.playhead_ms(), 0);
 }
 
@@ -334,10 +325,7 @@ TEST(PracticeSession, CountsInBeforeItsStart) {
     SessionConfig config{.count_in_bars = 2};
     Practice practice(test::piece({{0, 60}, {8000, 60}}), config);
     EXPECT_EQ(practice.playhead_ms(), -4000);
-    practice.until(-3000);
-    const SessionEvent accent{Kind::Click, 1}, beat{Kind::Click, 0}, piano{Kind::Program};
-    EXPECT_THAT(practice.heard, ElementsAre(piano, accent, beat, beat));
-    EXPECT_TRUE(practice.counting_in());
+    EXPECT_TRUE(practice.until(-3000).counting_in());
 
     // Before a later start the clock must run through the count-in too, even at a free pace.
     config.mode = PracticeMode::WaitForNotes;
@@ -345,32 +333,7 @@ TEST(PracticeSession, CountsInBeforeItsStart) {
     Practice later(test::piece({{0, 60}, {8000, 60}}), config);
     later.set_start_position(8000);
     EXPECT_EQ(later.until(5000).playhead_ms(), 5000);
-    later.heard.clear();
-    later.until(9000);
-    EXPECT_THAT(later.heard, ElementsAre(beat, accent, beat, beat, beat));
-    EXPECT_TRUE(later.waiting());
-    later.heard.clear();
-    later.press(60).until(8100);
-    EXPECT_THAT(later.heard, ElementsAre(accent)) << "the bar begins when it is struck";
-}
-
-TEST(PracticeSession, CountsTheMissingBeatsBeforeAnUpbeat) {
-    SongScore score = test::piece({{0, 60}, {750, 62}, {2750, 64}});
-    score.tempo_map = make_tempo_map(500, {}, {{0, 4, 4}, {750, 4, 4}}, {}); // a beat and a half
-    score.measures = score.tempo_map.measures(3000);
-    Practice practice(score, {});
-    EXPECT_EQ(practice.playhead_ms(), -3250);
-    const auto clicks_until = [&](f64 time_ms) {
-        practice.heard.clear();
-        practice.until(time_ms);
-        std::string clicks;
-        for (const SessionEvent& event : practice.heard)
-            if (event.kind == Kind::Click) clicks += event.channel ? '1' : '.';
-        return clicks;
-    };
-    EXPECT_EQ(clicks_until(0), "1...1..");
-    EXPECT_EQ(clicks_until(749), ".") << "the fourth beat, in the middle of the upbeat";
-    EXPECT_EQ(clicks_until(2749), "1...");
+    EXPECT_TRUE(later.until(9000).waiting());
 }
 
 TEST(PracticeSession, LetsFingersLookForTheirKeysDuringTheCountIn) {
@@ -382,37 +345,6 @@ TEST(PracticeSession, LetsFingersLookForTheirKeysDuringTheCountIn) {
         practice.until(last_ms + 1).strike(61);
         EXPECT_EQ(practice.wrong_notes(), 1u);
     }
-}
-
-TEST(PracticeSession, AtAFreePaceTheBandFollowsThePlayer) {
-    SessionConfig config = waiting;
-    config.free_pace = true;
-    const Hand band = Hand::Accompaniment;
-    Practice practice(test::piece({{0, 60},
-                                   {0, 36, 400, band},
-                                   {500, 38, 100, band},
-                                   {800, 40, 100, band},
-                                   {1000, 62},
-                                   {1000, 43, 900, band},
-                                   {2000, 64}}),
-                      config);
-    const auto heard_after = [&](f64 wait_ms) {
-        practice.heard.clear();
-        practice.advance(wait_ms, practice.heard);
-        return practice.heard;
-    };
-    const auto on = [](u8 pitch) { return SessionEvent{Kind::NoteOn, 0, pitch, 80}; };
-    const auto off = [](u8 pitch) { return SessionEvent{Kind::NoteOff, 0, pitch}; };
-    EXPECT_THAT(heard_after(5000), ElementsAre(SessionEvent{Kind::Program}));
-    practice.strike(60);
-    EXPECT_THAT(heard_after(2), ElementsAre(on(36)));
-    EXPECT_EQ(practice.playhead_ms(), 1000) << "the next step shows at once";
-    EXPECT_THAT(heard_after(550), ElementsAre(off(36), on(38))) << "what lies between comes in time";
-    practice.strike(62);
-    EXPECT_THAT(heard_after(2), ElementsAre(off(38), on(43))) << "or is left out";
-    EXPECT_THAT(heard_after(5000), ElementsAre(off(43)));
-    practice.strike(64);
-    EXPECT_THAT(practice.grades(), Each(Perfect));
 }
 
 TEST(PracticeSession, FreeBarsTakeTheirTimeAtAnyPace) {
@@ -478,25 +410,43 @@ TEST(PracticeSession, KnowsWhenASoundEnded) {
     EXPECT_EQ(practice.until(690).pedal(false).note_results()[1].released_at_ms, 700);
 }
 
-TEST(PracticeSession, PlaysEverythingToAListener) {
-    SongScore score = test::piece({{0, 60}, {100, 43, 200, Hand::Accompaniment}, {1000, 64}});
-    score.controls.push_back(ProgramChange{500, 500, 0, 24});
-    score.controls.push_back(SustainPedal{600, 600, 0, 127, true});
-    SessionConfig config = with(PracticeMode::DemoListen);
-    config.accompaniment_enabled = false;
-    Practice practice(score, config);
-    practice.until(700).press(99);
-    practice.seek(800, practice.heard);
-    const SessionEvent piano{Kind::Program}, guitar{Kind::Program, 0, 24};
-    EXPECT_THAT(
-        practice.heard,
-        ElementsAre(piano, SessionEvent{Kind::NoteOn, 0, 60, 80}, SessionEvent{Kind::NoteOn, 0, 43, 80},
-                    SessionEvent{Kind::NoteOff, 0, 60}, SessionEvent{Kind::NoteOff, 0, 43}, guitar,
-                    SessionEvent{Kind::Controller, 0, 64, 127}, SessionEvent{Kind::AllNotesOff}, guitar));
-    practice.until(9000);
+TEST(PracticeSession, NeverFindsFaultWithAListener) {
+    Practice practice(test::piece({{0, 60}, {1000, 64}}), with(PracticeMode::DemoListen));
+    practice.until(700).press(99).until(9000);
     EXPECT_TRUE(practice.finished());
     EXPECT_EQ(practice.wrong_notes(), 0u);
     EXPECT_THAT(practice.summary().weak_measures, IsEmpty()) << "listening is no weakness";
+}
+
+TEST(PracticeSession, TellsThoseWhoPlayAlongWhereTheMusicIs) {
+    const auto is = [](Passage::Kind kind, f64 from_ms, f64 to_ms) {
+        return testing::AllOf(testing::Field(&Passage::kind, kind),
+                              testing::Field(&Passage::from_ms, testing::DoubleNear(from_ms, 1e-5)),
+                              testing::Field(&Passage::to_ms, testing::DoubleNear(to_ms, 1e-5)));
+    };
+    using enum Passage::Kind;
+    Practice practice(test::piece({{0, 60}, {1000, 62}, {8000, 64}}), looping(1000, 1500, {}));
+    const auto passages = [&] {
+        Passages passages;
+        practice.take_passages(passages);
+        return passages;
+    };
+    practice.until(900).until(1100);
+    EXPECT_THAT(passages(), ElementsAre(is(CountIn, -2000, 0), is(Music, 1000, 1100)));
+    practice.until(1600);
+    EXPECT_THAT(passages(), ElementsAre(is(Music, 1100, 1500), is(Jump, 1500, 1000), is(Music, 1000, 1100)));
+    practice.seek(500);
+    practice.until(600);
+    EXPECT_THAT(passages(), ElementsAre(is(Jump, 1100, 500), is(Music, 500, 600)));
+
+    SessionConfig config = waiting;
+    config.free_pace = true;
+    practice.restart(config);
+    practice.advance(10);
+    practice.strike(60).advance(10);
+    practice.strike(62).advance(10);
+    EXPECT_THAT(passages(),
+                ElementsAre(is(Jump, 0, 0), is(Music, 0, 10), is(Leap, 10, 1000), is(Music, 1000, 1010)));
 }
 
 // An imported song has bass and flute on the piano's channels 0 and 1. The voice of the bass changes on its
@@ -531,29 +481,6 @@ TEST(Accompaniment, LeavesThePlayersChannelsWithVoiceAndPedal) {
                 testing::Contains(ControlEvent(ProgramChange{5, 5, 3, 4})));
 }
 
-// Both fall on the bar line: the old harmony has to end with the pedal up, the new one to be held by it.
-TEST(PracticeSession, ChangesThePedalBetweenTwoHarmonies) {
-    SongScore score = test::piece({{0, 60, 1000}, {1000, 62, 1000}});
-    score.controls = {SustainPedal{1000, 1000, 0, 0, false}, SustainPedal{1000, 1000, 0, 127, true}};
-    Practice practice(score, with(PracticeMode::DemoListen));
-    practice.until(900).heard.clear();
-    practice.until(1100);
-    EXPECT_THAT(practice.heard,
-                ElementsAre(SessionEvent{Kind::NoteOff, 0, 60}, SessionEvent{Kind::Controller, 0, 64, 0},
-                            SessionEvent{Kind::Controller, 0, 64, 127},
-                            SessionEvent{Kind::NoteOn, 0, 62, 80}));
-}
-
-TEST(PracticeSession, HoldsALongNoteUnderAShortOneOfTheSameKey) {
-    Practice practice(test::piece({{0, 60, 1000}, {200, 60, 100}, {1000, 60, 100}}),
-                      with(PracticeMode::DemoListen));
-    practice.until(999);
-    EXPECT_EQ(practice.count(Kind::NoteOff), 0u);
-    practice.until(1050);
-    EXPECT_EQ(practice.count(Kind::NoteOff), 1u);
-    EXPECT_EQ(practice.heard.back().kind, Kind::NoteOn);
-}
-
 TEST(PracticeSession, BringsSettingsIntoTheirRange) {
     const SessionConfig odd{
         .tempo_factor = 3, .pass_threshold_pct = NAN, .loop_range_ms = {{-50, 400}}, .wait_leeway_ms = -5};
@@ -574,21 +501,8 @@ TEST(PracticeSession, BringsSettingsIntoTheirRange) {
     EXPECT_FALSE(read->free_pace);
 }
 
-/// What sounds, told by the events alone.
-struct Room {
-    std::set<std::pair<u8, u8>> sounding;
-
-    void hear(const SessionEvents& events) {
-        for (const SessionEvent& event : events) {
-            if (event.kind == Kind::NoteOn) sounding.insert({event.channel, event.data1});
-            if (event.kind == Kind::NoteOff) sounding.erase({event.channel, event.data1});
-            if (event.kind == Kind::AllNotesOff) sounding.clear();
-        }
-    }
-};
-
 // Whatever a learner does, in whatever order: a grade once given stays until the clock goes back over it, the
-// counts agree with the notes, and at the end nothing is left open or sounding.
+// counts agree with the notes, and at the end nothing is left open.
 TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
     for (u64 seed = 0; seed < 400; ++seed) {
         SCOPED_TRACE(seed);
@@ -596,14 +510,13 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
         const auto pick = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
         const auto score = std::make_shared<const SongScore>(test::random_piece(seed, 30));
         Practice practice(score, running);
-        Room room;
+        Passages passages;
         for (int step = 0; step < 300; ++step) {
             const std::vector<NoteGrade> before = practice.grades();
             const f64 somewhere_ms = pick(-100, static_cast<int>(practice.duration_ms()) + 100);
-            practice.heard.clear();
             bool jumped = false;
             switch (pick(0, 40)) {
-            case 0: practice.seek(somewhere_ms, practice.heard), jumped = true; break;
+            case 0: practice.seek(somewhere_ms), jumped = true; break;
             case 1: practice.set_tempo_factor(pick(1, 20) / 10.0); break;
             case 2: practice.set_loop({{somewhere_ms, somewhere_ms + pick(0, 5000)}}), jumped = true; break;
             case 3: practice.set_loop({}), jumped = true; break;
@@ -611,7 +524,6 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
             case 5: practice.set_free_regions({{somewhere_ms, somewhere_ms + 1000}}); break;
             case 6: practice.set_accompaniment(pick(0, 1)); break;
             case 7:
-                practice.heard.push_back({Kind::AllNotesOff});
                 pick(0, 1) ? practice.restart() : practice.set_start_position(somewhere_ms);
                 jumped = true;
                 break;
@@ -622,7 +534,6 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
                 config.count_in_bars = static_cast<u8>(pick(0, 2));
                 config.free_pace = pick(0, 1);
                 practice = Practice(score, config);
-                practice.heard.push_back({Kind::AllNotesOff});
                 jumped = true;
                 break;
             }
@@ -632,11 +543,11 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
                     const int pitch = next == notes.end() ? pick(0, 127) : next->pitch + (pick(0, 9) ? 0 : 1);
                     pick(0, 3) ? practice.press(pitch, pick(-50, 100)) : practice.release(pitch);
                 } else {
-                    practice.advance(pick(0, 20) ? pick(1, 300) : pick(1, 20000), practice.heard);
+                    practice.advance(pick(0, 20) ? pick(1, 300) : pick(1, 20000));
                 }
             }
-            room.hear(practice.heard);
-            jumped |= practice.count(Kind::AllNotesOff) > 0;
+            practice.take_passages(passages);
+            jumped |= std::ranges::count(passages, Passage::Jump, &Passage::kind) > 0;
 
             std::array<u64, 6> counts{};
             const std::vector<NoteGrade> grades = practice.grades();
@@ -660,15 +571,12 @@ TEST(PracticeSession, HoldsItsPromisesUnderAnySequenceOfControls) {
         ASSERT_TRUE(last.finished());
         ASSERT_THAT(last.grades(), Each(Missed));
 
-        practice.heard.clear();
         practice.set_loop({});
         for (int i = 0; i < 1000 && !practice.finished(); ++i) {
             for (const u8 pitch : practice.status().waiting_pitches) practice.press(pitch);
-            practice.advance(500, practice.heard);
+            practice.advance(500);
         }
-        room.hear(practice.heard);
         ASSERT_TRUE(practice.finished());
-        ASSERT_THAT(room.sounding, IsEmpty());
     }
 }
 

@@ -4,8 +4,11 @@
 #include "midi/devices.hpp"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <map>
 #include <mutex>
+#include <thread>
 
 namespace zorv {
 
@@ -29,6 +32,8 @@ public:
         std::lock_guard lock(mutex_);
         if (const auto open = open_.find(port); open != open_.end()) open->second(bytes);
     }
+    /// An instrument that takes its time for each message.
+    void slow_down(std::chrono::milliseconds pause) { pause_ = pause; }
     std::vector<std::vector<u8>> take_sent() {
         std::lock_guard lock(mutex_);
         return std::exchange(sent_, {});
@@ -73,6 +78,7 @@ private:
         using Port::Port;
         Result<void, std::string> send(std::span<const u8> message) override {
             const bool arrives = !is_lost();
+            std::this_thread::sleep_for(midi.pause_.load());
             std::lock_guard lock(midi.mutex_);
             if (arrives) midi.sent_.emplace_back(message.begin(), message.end());
             return {};
@@ -88,6 +94,7 @@ private:
         return names;
     }
 
+    std::atomic<std::chrono::milliseconds> pause_{};
     std::mutex mutex_;
     Names input_names_, output_names_, busy_;
     std::map<std::string, Receive> open_;

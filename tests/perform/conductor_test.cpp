@@ -1,10 +1,10 @@
 #include "perform/conductor.hpp"
 
-#include "engine/pieces.hpp"
 #include "perform/compose_backing.hpp"
+#include "perform/practice.hpp"
+#include "perform/score_performance.hpp"
 
 #include <gmock/gmock.h>
-#include <set>
 
 namespace zorv {
 namespace {
@@ -35,63 +35,9 @@ Performance perform(const SongScore& score) {
     return std::move(*performance);
 }
 
-/// A synthesiser that knows which keys are down.
-struct Ears {
-    std::multiset<std::pair<int, int>> struck; // channel and pitch
-    std::set<std::pair<int, int>> sounding;
-    bool sustained = false;
-
-    void hear(const SessionEvents& events) {
-        for (const auto& [kind, channel, first, second] : events) {
-            if (kind == E::NoteOn) {
-                struck.emplace(channel, first);
-                EXPECT_TRUE(sounding.emplace(channel, first).second) << "a key that is down already";
-            }
-            if (kind == E::NoteOff) sounding.erase({channel, first});
-            if (kind == E::AllNotesOff) sounding.clear(), sustained = false;
-            if (kind == E::Controller && first == 64) sustained = second >= 64;
-        }
-    }
-};
-
-/// A session and its conductor, as the program runs them.
-struct Practice {
-    Practice(SongScore piece, SessionConfig config)
-        : session(std::move(piece), config), conductor(perform(*session.score()), {0.9, 0.78, 0.75}) {
-        prepare();
-    }
-    void rebuild(const SessionConfig& config) {
-        session = PracticeSession(session.score(), config);
-        prepare();
-        conduct({{E::AllNotesOff}}, 0);
-    }
-    void advance(f64 ms) {
-        SessionEvents hints;
-        if (running) session.advance(ms, hints);
-        conduct(hints, ms);
-    }
-    void conduct(const SessionEvents& hints, f64 ms) {
-        SessionEvents due;
-        conductor.advance(session, hints, ms, running, due);
-        ears.hear(due);
-    }
-    void play_awaited() {
-        if (!session.waiting()) return;
-        for (const bool down : {true, false})
-            for (const u8 pitch : session.status().waiting_pitches)
-                session.handle_input({session.playhead_ms(), pitch, 80, down});
-    }
-
-    PracticeSession session;
-    Conductor conductor;
-    Ears ears;
-    bool running = true;
-
-private:
-    void prepare() {
-        conductor.set_count_in(session.config().count_in_bars);
-        session.extend_duration(conductor.performance().duration_ms);
-    }
+struct Practice : test::Practice {
+    Practice(const SongScore& piece, const SessionConfig& config)
+        : test::Practice(piece, config, perform(piece)) {}
 };
 
 TEST(Conductor, SoundsWhatThePerformanceShows) {
@@ -149,12 +95,12 @@ TEST(Conductor, LeavesNoNoteHangingWhateverALearnerDoes) {
     for (u64 seed = 0; seed < 30; ++seed) {
         std::mt19937_64 random(seed);
         const auto pick = [&](int low, int high) { return std::uniform_int_distribution(low, high)(random); };
-        Practice practice(test::random_piece(seed, 30), {});
+        const SongScore piece = test::random_piece(seed, 30);
+        test::Practice practice(piece, {}, seed % 2 ? perform(piece) : perform_score(piece));
         for (int i = 0; i < 4000; ++i) {
             SessionConfig config = practice.session.config();
-            SessionEvents due;
             switch (pick(0, 120)) {
-            case 0: practice.session.seek(pick(0, 20'000), due); break;
+            case 0: practice.session.seek(pick(0, 20'000)); break;
             case 1: practice.running = !practice.running; break;
             case 2: practice.session.set_tempo_factor(pick(25, 150) / 100.0); break;
             case 3: practice.session.set_loop(std::pair(1000.0 * pick(0, 5), 1000.0 * pick(3, 9))); break;
@@ -162,10 +108,7 @@ TEST(Conductor, LeavesNoNoteHangingWhateverALearnerDoes) {
             case 5: practice.session.set_accompaniment(pick(0, 1)); break;
             case 6: practice.conductor.set_levels({pick(0, 10) / 10.0, 1, 1}); break;
             case 7: practice.conductor.set_program(static_cast<u8>(pick(0, 127))); break;
-            case 8:
-                practice.session.restart();
-                due = {{E::AllNotesOff}};
-                break;
+            case 8: practice.session.restart(); break;
             case 9:
                 config.mode = static_cast<PracticeMode>(pick(0, 2));
                 config.hand_filter = static_cast<HandFilter>(pick(0, 2));
@@ -175,7 +118,7 @@ TEST(Conductor, LeavesNoNoteHangingWhateverALearnerDoes) {
                 break;
             default: break;
             }
-            practice.conduct(due, 0);
+            practice.advance(0);
             practice.advance(pick(0, 20) ? pick(1, 20) : 250);
             if (pick(0, 3) == 0) practice.play_awaited();
         }
@@ -219,8 +162,7 @@ TEST(Conductor, LeavesTheMetronomeItsVolumeWhenTheBandIsSilent) {
     const auto drums_volume = [&](bool band, f64 band_level) {
         practice.session.set_accompaniment(band);
         practice.conductor.set_levels({0.8, band_level, 1});
-        SessionEvents due;
-        practice.conductor.advance(practice.session, {}, 2, true, due);
+        const SessionEvents due = practice.advance(2);
         const auto is_volume = [](const SessionEvent& event) {
             return event.kind == E::Controller && event.channel == 9 && event.data1 == 7;
         };
@@ -246,9 +188,8 @@ TEST(Conductor, CountsInWhereverAPracticeBegins) {
     practice.session.set_start_position(4000);
     EXPECT_EQ(practice.session.playhead_ms(), 0);
     EXPECT_EQ(count(), 8U) << "before a checkpoint, where the piece has begun long ago";
-    SessionEvents due;
-    practice.session.seek(1000, due);
-    practice.conduct(due, 0);
+    practice.session.seek(1000);
+    practice.advance(0);
     EXPECT_EQ(count(), 0U);
     practice.advance(600);
     EXPECT_THAT(practice.ears.struck, testing::Not(IsEmpty())) << "before the checkpoint the band plays, too";

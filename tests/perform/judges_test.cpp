@@ -25,12 +25,11 @@ PracticeSession played(const SongScore& score, const Keys& keys, const ActivityP
         events.push_back({time_ms + length_ms, static_cast<u8>(pitch), 0, false});
     }
     std::ranges::stable_sort(events, {}, &PlayedInputEvent::timestamp_ms);
-    SessionEvents due;
     for (const PlayedInputEvent& event : events) {
-        session.advance(event.timestamp_ms - session.playhead_ms(), due);
+        session.advance(event.timestamp_ms - session.playhead_ms());
         session.handle_input(event);
     }
-    session.advance(60'000, due);
+    session.advance(60'000);
     return session;
 }
 

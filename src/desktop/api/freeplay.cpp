@@ -1,12 +1,15 @@
 // Playing without a lesson: the voice, the metronome, and takes to record and listen to.
 
+#include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/api/settings.hpp"
 #include "desktop/app/live_input.hpp"
 #include "desktop/app/match_record.hpp"
 #include "desktop/app/metronome.hpp"
 #include "desktop/app/session_slot.hpp"
+#include "desktop/app/sound_settings.hpp"
 #include "desktop/app/takes.hpp"
 
 namespace zorv {
@@ -80,7 +83,9 @@ Result<json::Value, ApiError> replay(AppState& state, const std::string& take_id
                                .metronome_enabled = false,
                                .count_in_bars = 0,
                                .pass_threshold_pct = 0};
-    auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(*score)), listen);
+    const AccountSettingsDto settings = read_settings(TRY(state.store.get_settings(take->account_id)));
+    auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(*score)), listen,
+                                              mix_levels(settings));
     live->account_id = take->account_id;
     live->source_type = "freeplay_replay";
     live->source_id = take_id;

@@ -17,24 +17,22 @@ struct SessionControlRequest {
 };
 JSON_RECORD(SessionControlRequest, KEY(action), KEY(value))
 
-/// A change to the running session. It checks the value first, and collects what has to sound.
-using Change = Result<void, ApiError>(LiveSession& live, const json::Value& value, SessionEvents& due);
+/// A change to the running session. It checks the value first.
+using Change = Result<void, ApiError>(LiveSession& live, const json::Value& value);
 
-Result<void, ApiError> play(LiveSession& live, const json::Value&, SessionEvents&) {
+Result<void, ApiError> play(LiveSession& live, const json::Value&) {
     live.started = true;
     live.paused = false;
     return {};
 }
 
-Result<void, ApiError> pause(LiveSession& live, const json::Value&, SessionEvents& due) {
+Result<void, ApiError> pause(LiveSession& live, const json::Value&) {
     live.paused = true;
-    due.push_back({SessionEvent::AllNotesOff});
     return {};
 }
 
 /// With true it waits at its start.
-Result<void, ApiError> restart(LiveSession& live, const json::Value& value, SessionEvents& due) {
-    due.push_back({SessionEvent::AllNotesOff});
+Result<void, ApiError> restart(LiveSession& live, const json::Value& value) {
     live.session.restart();
     live.flashes.clear();
     live.started = !value.boolean().value_or(false);
@@ -42,65 +40,60 @@ Result<void, ApiError> restart(LiveSession& live, const json::Value& value, Sess
     return {};
 }
 
-Result<void, ApiError> seek(LiveSession& live, const json::Value& value, SessionEvents& due) {
+Result<void, ApiError> seek(LiveSession& live, const json::Value& value) {
     if (!value.number()) return fail(bad_request("seek requires numeric 'value' (ms)"));
-    live.session.seek(*value.number(), due);
+    live.session.seek(*value.number());
     return {};
 }
 
-Result<void, ApiError> set_tempo(LiveSession& live, const json::Value& value, SessionEvents&) {
+Result<void, ApiError> set_tempo(LiveSession& live, const json::Value& value) {
     if (!value.number()) return fail(bad_request("set_tempo requires numeric 'value'"));
     live.session.set_tempo_factor(*value.number());
     return {};
 }
 
-Result<void, ApiError> set_loop(LiveSession& live, const json::Value& value, SessionEvents&) {
+Result<void, ApiError> set_loop(LiveSession& live, const json::Value& value) {
     const auto loop = json::from_value<LoopRange>(value);
     if (!loop) return fail(bad_request("set_loop 'value' must be [start_ms, end_ms] or null"));
     live.session.set_loop(*loop);
     return {};
 }
 
-void rebuild(LiveSession& live, const SessionConfig& config, SessionEvents& due) {
-    due.push_back({SessionEvent::AllNotesOff});
-    live.rebuild(config);
-}
-
-Result<void, ApiError> set_mode(LiveSession& live, const json::Value& value, SessionEvents& due) {
+Result<void, ApiError> set_mode(LiveSession& live, const json::Value& value) {
     if (value.is_null()) return fail(bad_request("set_mode requires 'value'"));
     const auto mode = json::from_value<PracticeMode>(value);
     if (!mode) return fail(bad_request("invalid PracticeMode"));
     SessionConfig config = live.session.config();
     config.mode = *mode;
-    rebuild(live, config, due);
+    live.rebuild(config);
     return {};
 }
 
-Result<void, ApiError> set_hand(LiveSession& live, const json::Value& value, SessionEvents& due) {
+Result<void, ApiError> set_hand(LiveSession& live, const json::Value& value) {
     if (value.is_null()) return fail(bad_request("set_hand requires 'value'"));
     const auto hands = json::from_value<HandFilter>(value);
     if (!hands) return fail(bad_request("invalid HandFilter"));
     SessionConfig config = live.session.config();
     config.hand_filter = *hands;
-    rebuild(live, config, due);
+    live.rebuild(config);
     return {};
 }
 
-Result<void, ApiError> set_count_in(LiveSession& live, const json::Value& value, SessionEvents& due) {
+Result<void, ApiError> set_count_in(LiveSession& live, const json::Value& value) {
     if (!value.whole()) return fail(bad_request("set_count_in requires u8 'value'"));
     SessionConfig config = live.session.config();
     config.count_in_bars = static_cast<u8>(std::min<u64>(*value.whole(), rules::most_count_in_bars));
-    rebuild(live, config, due);
+    live.rebuild(config);
     return {};
 }
 
-Result<void, ApiError> set_metronome(LiveSession& live, const json::Value& value, SessionEvents&) {
+Result<void, ApiError> set_metronome(LiveSession& live, const json::Value& value) {
     if (!value.boolean()) return fail(bad_request("set_metronome requires bool 'value'"));
     live.session.set_metronome(*value.boolean());
     return {};
 }
 
-Result<void, ApiError> set_accompaniment(LiveSession& live, const json::Value& value, SessionEvents&) {
+Result<void, ApiError> set_accompaniment(LiveSession& live, const json::Value& value) {
     if (!value.boolean()) return fail(bad_request("set_accompaniment requires bool 'value'"));
     live.session.set_accompaniment(*value.boolean());
     return {};
@@ -148,8 +141,8 @@ Result<json::Value, ApiError> control_session(AppState& state, const SessionCont
         if (!action)
             return fail(bad_request(fmt::format("unknown session control action '{}'", request.action)));
         SessionEvents due;
-        TRY(action->change(*live, request.value.value_or(json::Value{}), due));
-        live->sound_as_conducted(due);
+        TRY(action->change(*live, request.value.value_or(json::Value{})));
+        live->advance(0, due);
         sound(state, *live, due);
         return json::Value{{"config", json::to_value(live->session.config())},
                            {"is_paused", live->paused},

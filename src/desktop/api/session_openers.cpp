@@ -17,7 +17,8 @@ namespace zorv {
 
 std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentKind instrument,
                                   const SessionConfig& config) {
-    auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(score)), config);
+    auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(score)), config,
+                                              mix_levels(wish.settings));
     live->instrument = instrument;
     live->tone_program = tone_program(wish.settings, instrument);
     live->source_id = wish.request.source_id;
@@ -43,7 +44,7 @@ Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const B
         log::warn(log_target, "{}: {}", score.title, warning);
     live.band_enabled = settings.band_enabled;
     live.session.set_accompaniment(config.accompaniment_enabled && settings.band_enabled);
-    live.conduct(std::move(performance), mix_levels(settings));
+    live.perform(std::move(performance));
     return {};
 }
 
@@ -62,7 +63,7 @@ Result<void, ApiError> follow_design(LiveSession& live, const Wish& wish, const 
     const LessonDesign& design = *lesson.design;
     const auto accompanied = accompany(live, wish, DesignedSet{design, lesson.id, *live.variant});
     if (!accompanied) return fail(ApiError{500, accompanied.error()});
-    ActivityPlan plan = plan_activity(design, *live.session.score(), live.conductor->performance(), losses);
+    ActivityPlan plan = plan_activity(design, *live.session.score(), live.conductor.performance(), losses);
     if (const auto& checkpoint = wish.request.checkpoint; checkpoint && !resume(plan, *checkpoint))
         log::warn(log_target, "a checkpoint that does not belong to this concert was ignored");
     live.follow(std::move(plan));

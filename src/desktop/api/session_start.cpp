@@ -67,7 +67,8 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
                            .variant = live->variant};
     if (live->backing) answer.backing = backing_dto(*live->backing);
     if (live->plan) answer.activity = live->plan->rules;
-    if (live->conductor) answer.performance = with_short_times(live->conductor->performance());
+    if (const Performance& performance = live->conductor.performance(); performance.has_band())
+        answer.performance = with_short_times(performance);
     if (const auto& duel = live->duel) {
         answer.bot = bot_dto(duel->opponent);
         answer.ghost = duel->ghost;

@@ -54,7 +54,7 @@ void set_voice(AppState& state, u8 program) {
     state.input.voice = program;
     state.session.with([&](LiveSession* live) {
         if (live) live->tone_program = program;
-        if (live && live->conductor) live->conductor->set_program(program);
+        if (live) live->conductor.set_program(program);
         state.audio.send(SynthCommand::program_change(player_channel, program));
     });
 }
@@ -78,7 +78,7 @@ void hear(AppState& state, const MidiInput& input) {
     case MidiEvent::Kind::device_connected:
         return log::info(log_target, "MIDI device reconnected: {}", input.device_name);
     }
-    (void)state.midi.send(event); // for those who hear themselves through another instrument
+    state.midi.send(event); // for those who hear themselves through another instrument
 }
 
 HeldInput LiveInput::held() const {

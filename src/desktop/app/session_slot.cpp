@@ -7,20 +7,23 @@
 #include "desktop/audio/host.hpp"
 #include "engine/accompaniment.hpp"
 #include "midi/manager.hpp"
+#include "perform/score_performance.hpp"
 
 #include <algorithm>
 
 namespace zorv {
 
-LiveSession::LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config)
-    : session(with_own_channels(std::move(score), player_channel), config) {
+LiveSession::LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config,
+                         MixLevels levels)
+    : session(with_own_channels(std::move(score), player_channel), config),
+      conductor(perform_score(*session.score()), levels) {
     prepare();
 }
 
-void LiveSession::conduct(Performance performance, MixLevels levels) {
+void LiveSession::perform(Performance performance) {
     const auto players = std::ranges::find(performance.tracks, player_channel, &PerformanceTrack::channel);
     if (players != performance.tracks.end()) tone_program = players->program.value_or(tone_program);
-    conductor.emplace(std::move(performance), levels);
+    conductor = Conductor(std::move(performance), conductor.levels());
     prepare();
 }
 
@@ -30,18 +33,14 @@ void LiveSession::follow(ActivityPlan rules) {
 }
 
 void LiveSession::rebuild(const SessionConfig& config) {
-    session = PracticeSession(session.score(),
-                              plan ? allowed_config(plan->rules.activity, plan->rules.wait_policy, config)
-                                   : config);
+    session.restart(plan ? allowed_config(plan->rules.activity, plan->rules.wait_policy, config) : config);
     flashes.clear();
     prepare();
 }
 
 void LiveSession::prepare() {
-    if (conductor) {
-        conductor->set_count_in(session.config().count_in_bars);
-        session.extend_duration(conductor->performance().duration_ms);
-    }
+    conductor.set_count_in(session.config().count_in_bars);
+    session.extend_duration(conductor.performance().duration_ms);
     if (plan) zorv::prepare(session, *plan);
     played_channels_.reset();
     const SongScore& score = *session.score();
@@ -55,16 +54,10 @@ bool LiveSession::is_players_channel(u8 channel) const {
 
 void LiveSession::advance(f64 elapsed_ms, SessionEvents& due) {
     if (is_playing()) {
-        session.advance(elapsed_ms, due);
+        session.advance(elapsed_ms);
         collect_flashes();
     }
-    sound_as_conducted(due, elapsed_ms);
-}
-
-void LiveSession::sound_as_conducted(SessionEvents& due, f64 elapsed_ms) {
-    if (!conductor) return;
-    const SessionEvents hints = std::exchange(due, {});
-    conductor->advance(session, hints, elapsed_ms, is_playing(), due);
+    conductor.advance(session, elapsed_ms, is_playing(), due);
 }
 
 void LiveSession::hear(PlayedInputEvent event, f64 latency_ms) {
@@ -89,7 +82,7 @@ namespace {
 
 void silence(AppState& state) {
     state.audio.send(SynthCommand::all_notes_off());
-    (void)state.midi.silence_output();
+    state.midi.silence_output();
 }
 
 } // namespace
@@ -101,7 +94,7 @@ std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<Li
         LiveSession* running = state.session.live_.get();
         if (only_of && (!running || running->account_id != *only_of)) return {};
         SessionEvents last;
-        if (running && running->conductor) running->conductor->close(last);
+        if (running) running->conductor.close(last);
         if (running) sound(state, *running, last);
         silence(state);
         const u8 voice = next ? next->tone_program : state.input.voice.load();
@@ -115,7 +108,7 @@ std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<Li
 void sound(AppState& state, const LiveSession& live, const SessionEvents& events) {
     const auto send = [&](const SynthCommand& command, const MidiEvent& message) {
         state.audio.send(command);
-        (void)state.midi.send(message);
+        state.midi.send(message);
     };
     for (const auto& [kind, channel, first, second] : events) {
         switch (kind) {

@@ -20,11 +20,11 @@ class AppState;
 
 struct LiveSession {
     /// Stands at its start, with its count-in, until `started` is set. The accompaniment gets channels of its
-    /// own, where the player's voice and keys don't reach it.
-    LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config);
+    /// own, where the player's voice and keys don't reach it. The score sounds as it stands.
+    LiveSession(std::shared_ptr<const SongScore> score, const SessionConfig& config, MixLevels levels = {});
 
-    /// From now on a conductor plays all that sounds beside the learner.
-    void conduct(Performance performance, MixLevels levels);
+    /// From now on this sounds around the learner.
+    void perform(Performance performance);
     /// From now on the lesson's own rules hold.
     void follow(ActivityPlan rules);
 
@@ -32,10 +32,8 @@ struct LiveSession {
     void rebuild(const SessionConfig& config);
 
     bool is_playing() const { return started && !paused; }
-    /// Gives what falls due.
+    /// Gives what has to sound now. Call it after a change, too.
     void advance(f64 elapsed_ms, SessionEvents& due);
-    /// What the session has handed out becomes what really sounds: the same, unless there is a conductor.
-    void sound_as_conducted(SessionEvents& due, f64 elapsed_ms = 0);
     /// Grades what the player does, unless nothing is to be graded now.
     void hear(PlayedInputEvent event, f64 latency_ms);
     /// On these the player is heard, whatever voice the score gives them.
@@ -55,7 +53,7 @@ struct LiveSession {
     bool band_enabled = true; // the account's wish
 
     PracticeSession session;
-    std::optional<Conductor> conductor;
+    Conductor conductor;
     std::optional<ActivityPlan> plan; // of a designed lesson
     bool started{}, paused{};
     bool used_sustain_pedal{};

@@ -84,16 +84,18 @@ void set_strings(AppState& state, const AccountSettingsDto& settings) {
 /// The band of a practice that is running changes in place, without a new beginning.
 void set_band(AppState& state, const std::string& account_id, const AccountSettingsDto& settings) {
     state.session.with([&](LiveSession* live) {
-        if (!live || !live->conductor || live->account_id != account_id) return;
-        live->conductor->set_levels(mix_levels(settings));
-        if (!settings.allow_lesson_tone_override) {
-            live->tone_program = tone_program(settings, live->instrument);
-            live->conductor->set_program(live->tone_program);
+        if (!live || live->account_id != account_id) return;
+        live->conductor.set_levels(mix_levels(settings));
+        if (live->conductor.performance().has_band()) {
+            if (!settings.allow_lesson_tone_override) {
+                live->tone_program = tone_program(settings, live->instrument);
+                live->conductor.set_program(live->tone_program);
+            }
+            if (std::exchange(live->band_enabled, settings.band_enabled) != settings.band_enabled)
+                live->session.set_accompaniment(settings.band_enabled);
         }
-        if (std::exchange(live->band_enabled, settings.band_enabled) != settings.band_enabled)
-            live->session.set_accompaniment(settings.band_enabled);
         SessionEvents due;
-        live->sound_as_conducted(due);
+        live->advance(0, due);
         sound(state, *live, due);
     });
 }
