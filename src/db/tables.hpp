@@ -12,13 +12,25 @@
     template <> struct Table<Row> {                                                                          \
         static constexpr std::string_view name = table;                                                      \
         static constexpr std::string_view columns = #__VA_ARGS__;                                            \
-        static auto fields(auto& row) {                                                                      \
+        static constexpr auto fields(auto& row) {                                                            \
             auto& [__VA_ARGS__] = row;                                                                       \
             return std::tie(__VA_ARGS__);                                                                    \
         }                                                                                                    \
-    };
+        struct ByName : Row {                                                                                \
+            constexpr auto fields() const { return std::tie(__VA_ARGS__); }                                  \
+        };                                                                                                   \
+        static const ByName any; /* only to be looked at by the compiler */                                  \
+    };                                                                                                       \
+    static_assert(places_of(Table<Row>::fields<const Row>(Table<Row>::any)) ==                               \
+                      places_of(Table<Row>::any.fields()),                                                   \
+                  "the columns stand in another order than the fields");
 
 namespace zorv {
+
+template <class... F> constexpr std::array<const void*, sizeof...(F)> places_of(std::tuple<F&...> fields) {
+    return std::apply([](auto&... field) { return std::array<const void*, sizeof...(F)>{&field...}; },
+                      fields);
+}
 
 // clang-format off
 DB_TABLE(Account, "accounts",

@@ -78,8 +78,16 @@ Result<std::unique_ptr<SoundFontSynth>, std::string> SoundFontSynth::load(const 
     if (!start) return fail("I/O error: " + start.error().message());
     if (start->size() < 12) return fail<std::string>("SoundFont parse error: the file is too short");
 
-    static const bool quiet = (quieten_log(), true);
-    (void)quiet;
+    // FluidSynth does not wait for its own first use: a second synthesiser made meanwhile plays 37 dB too
+    // loud.
+    static const bool ready = [] {
+        quieten_log();
+        fluid_settings_t* settings = new_fluid_settings();
+        free_synth(new_fluid_synth(settings));
+        free_settings(settings);
+        return true;
+    }();
+    (void)ready;
     omp_set_num_threads(1); // else every thread that loads keeps helpers for ever
     const Loading loading(soundfont);
 

@@ -115,7 +115,19 @@ template <class T> concept IsRecord = requires { json_record(static_cast<const T
 template <class T> concept IsTagged = requires { json_tagged(static_cast<const T*>(nullptr)); };
 // clang-format on
 
-template <IsEnum T> inline constexpr auto names_of = json_enum(T{});
+/// Whether the enum has a name for this value: the compiler writes one without as a cast, "(Hand)2".
+template <auto V> constexpr bool is_enumerator() {
+    const std::string_view text = __PRETTY_FUNCTION__;
+    return text[text.find("V = ") + 4] != '(';
+}
+template <IsEnum T>
+inline constexpr auto names_of = [] {
+    constexpr auto names = json_enum(T{});
+    static_assert(!is_enumerator<static_cast<T>(names.size())>(), "a value of this enum has no name in JSON");
+    static_assert(is_enumerator<static_cast<T>(names.size() - 1)>(),
+                  "a name in JSON has no value of this enum");
+    return names;
+}();
 
 template <IsRecord T> inline constexpr auto record_table = json_record(static_cast<const T*>(nullptr));
 template <IsRecord T>

@@ -75,6 +75,12 @@ void run(AppState& state) {
 
 } // namespace
 
-Scheduler::Scheduler(AppState& state) : thread_(start_thread("zorv-scheduler", [&state] { run(state); })) {}
+Scheduler::Scheduler(AppState& state)
+    : state_(state), thread_(start_thread("zorv-scheduler", [&state] { run(state); })) {}
+
+Scheduler::~Scheduler() {
+    state_.shut_down(); // else it would run for ever
+    thread_.join();
+}
 
 } // namespace zorv

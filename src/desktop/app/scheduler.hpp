@@ -10,10 +10,10 @@ class AppState;
 class Scheduler {
 public:
     explicit Scheduler(AppState& state);
-    /// The state must be shutting down.
-    ~Scheduler() { thread_.join(); }
+    ~Scheduler();
 
 private:
+    AppState& state_;
     std::thread thread_;
 };
 

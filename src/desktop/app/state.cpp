@@ -53,10 +53,10 @@ struct AppState::Parts {
     Parts(AppState& state, const Path& recordings, Contents contents, std::unique_ptr<AudioHost> host,
           std::shared_ptr<MidiDevices> devices)
         : courses(std::move(contents.courses)), shelf(std::move(contents.shelf)), midi(std::move(devices)),
-          metronome(*host), music(*host), takes(recordings),
+          audio(std::move(host)), metronome(*audio), music(*audio), takes(recordings),
           telemetry([&state] { return json::compact(state.telemetry_frame()); },
                     [this] { midi.wake_listener(); }),
-          strings(state), audio(std::move(host)), store(std::move(contents.store)) {}
+          strings(state), store(std::move(contents.store)) {}
 
     const Courses courses;
     const SongShelf shelf;
@@ -64,12 +64,12 @@ struct AppState::Parts {
     MidiManager midi;
     SessionSlot session;
     LiveInput input;
+    const std::unique_ptr<AudioHost> audio; // before the parts that play through it
     Metronome metronome;
     AmbientPlayer music;
     Takes takes;
     TelemetryFeed telemetry;
     Strings strings;
-    const std::unique_ptr<AudioHost> audio;
     const std::unique_ptr<Repository> store; // closed first, because a device may hang
 };
 
