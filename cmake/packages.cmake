@@ -25,7 +25,7 @@ include(GoogleTest)
 set(precompiled <algorithm> <array> <atomic> <bitset> <charconv> <chrono> <cmath> <filesystem> <fmt/format.h>
     <functional> <limits> <map> <memory> <mutex> <numbers> <optional> <set> <span> <string> <string_view>
     <tl/expected.hpp> <variant> <vector>)
-set(precompiled_for_tests ${precompiled} <gmock/gmock.h> <gtest/gtest.h>)
+set(precompiled_for_tests ${precompiled} <gmock/gmock.h> <gtest/gtest.h> <printed.hpp>)
 foreach(library libzip sqlite3 rtmidi fluidsynth sdl2)
     set_property(TARGET PkgConfig::${library} PROPERTY INTERFACE_COMPILE_OPTIONS "")
 endforeach()

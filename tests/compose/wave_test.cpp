@@ -102,6 +102,32 @@ TEST(LearnerState, RemembersTheNoteThatIsLeftOut) {
     EXPECT_EQ(learner.recent.size(), 8u);
 }
 
+TEST(LearnerState, TellsLateNotesFromWrongOnes) {
+    const auto evidence = [](PracticeMode mode, f64 late_ms, int extra = 0) {
+        PracticeSession session(scale(), {.mode = mode, .count_in_bars = 0});
+        SessionEvents due;
+        for (const NoteEvent& note : session.score()->notes) {
+            const bool is_late = note.id == 8;
+            session.advance(note.start_ms + (is_late ? late_ms : 0) - session.playhead_ms() + 0.1, due);
+            session.handle_input({session.playhead_ms(), note.pitch_midi, 80, true});
+            session.handle_input({session.playhead_ms(), note.pitch_midi, 0, false});
+        }
+        while (extra-- > 0) session.handle_input({session.playhead_ms(), 30, 80, true});
+        session.advance(9000, due);
+        return evidence_of(session);
+    };
+    const WaveEvidence late = evidence(PracticeMode::Continuous, 190);
+    EXPECT_EQ(late.pitch_accuracy, 100);
+    EXPECT_NEAR(late.rhythm_accuracy.value_or(0), (700 + 30) / 8.0, 1e-9);
+    EXPECT_EQ(evidence(PracticeMode::Continuous, 0, 4).pitch_accuracy, 87.5) << "four keys too many";
+    EXPECT_FALSE(evidence(PracticeMode::WaitForNotes, 0).rhythm_accuracy) << "the clock waited";
+
+    LearnerState once;
+    once.record(1000, {1000, 1000}, {80, {}, 80, {{60, 2, 1}}});
+    EXPECT_THAT(once.weak_pitches, IsEmpty()) << "one slip is no weakness";
+    EXPECT_NEAR(once.pitch_offset, -10.5, 1e-9) << "half as much as with a beat";
+}
+
 TEST(LearnerState, StaysWhereEightyFivePercentAreRight) {
     LearnerState learner;
     learner.record(1000, {1000, 1000}, {85, 85, 85});

@@ -90,9 +90,9 @@ TEST(MidiReading, PairsNotesFirstInFirstOut) {
 }
 
 TEST(MidiReading, ToleratesWhatOtherProgramsWrite) {
-    // A wrong track count, an own chunk, a meta event within running status, no end of track.
+    // A wrong track count, an own chunk, aftertouch, a meta event within running status, no end of track.
     std::string bytes = file(1, 96, {}) + "XFIH\0\0\0\3abc"s +
-                        track("\0\x90\x3C\x40\x60\xFF\x01\x01x\0\x3C\0"s) + "left over"s;
+                        track("\0\xD0\x40\0\x90\x3C\x40\x60\xFF\x01\x01x\0\x3C\0"s) + "left over"s;
     EXPECT_THAT(notes(read(bytes)), ElementsAre(Note{60, 0, 96}));
 }
 

@@ -123,12 +123,16 @@ TEST_F(Accounts, DeletionTakesEverythingAlongAndNamesTheFiles) {
     EXPECT_THAT(value_of(store->delete_account(ada)).value(), testing::ElementsAre("imports/mine.mid"));
     EXPECT_FALSE(value_of(store->delete_account(ada)).has_value());
     EXPECT_FALSE(value_of(store->get_song("mine")).has_value());
-    for (const char* table : {"account_settings", "lesson_progress", "daily_quests"})
-        EXPECT_EQ(sql([&](Connection& db) {
-                      return *db.find<i64>(
-                          fmt::format("SELECT COUNT(*) FROM {} WHERE account_id = ?1", table), ada);
-                  }),
-                  0)
-            << table;
+    const auto left_behind = sql([](Connection& db) {
+        return db.list<std::string>(
+            "SELECT t.name FROM sqlite_master t JOIN pragma_table_info(t.name) c ON c.name = 'account_id' "
+            "LEFT JOIN pragma_foreign_key_list(t.name) f ON f.\"from\" = c.name AND f.on_delete = 'CASCADE' "
+            "WHERE t.type = 'table' AND f.id IS NULL");
+    });
+    EXPECT_THAT(left_behind, testing::IsEmpty()) << "tables that keep what belonged to nobody any more";
+    EXPECT_EQ(sql([&](Connection& db) {
+                  return *db.find<i64>("SELECT COUNT(*) FROM lesson_progress WHERE account_id = ?1", ada);
+              }),
+              0);
     EXPECT_TRUE(value_of(store->get_account(bob)));
 }

@@ -55,6 +55,23 @@ TEST_F(Storage, ANameThatLooksLikeAnAddressIsAFile) {
     std::filesystem::current_path(before);
 }
 
+TEST_F(Storage, AFileOfAnEarlierVersionKeepsWhatItHolds) {
+    PerformanceAttempt take;
+    take.account_id = new_account();
+    take.mode = "library";
+    take.source_id = "song";
+    take.breakdown_json = R"({"stars":2,"practice_mode":"continuous"})";
+    value_of(store->insert_attempt(take));
+    sql([](Connection& db) {
+        db.script(
+            "DROP INDEX idx_attempts_outcomes; ALTER TABLE performance_attempts DROP COLUMN ghost_total;"
+            "CREATE INDEX idx_attempts_outcomes ON performance_attempts(account_id, recorded_at DESC);"
+            "DELETE FROM schema_migrations WHERE version = 8");
+    });
+    reopen();
+    EXPECT_EQ(value_of(store->list_song_results(take.account_id)).at(0).stars, 2);
+}
+
 TEST_F(Storage, RefusesAFileWithAnotherHistory) {
     sql([](Connection& db) {
         db.script("UPDATE schema_migrations SET name = 'old_name' WHERE version = 2");

@@ -2,6 +2,7 @@
 
 #include "desktop/api.hpp"
 #include "desktop/api/telemetry.hpp"
+#include "desktop/app/match_record.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "desktop/app/takes.hpp"
 #include "engine/simulated_player.hpp"
@@ -92,6 +93,49 @@ TEST_F(Duels, WhoLeavesHasLostOnce) {
         EXPECT_EQ(stop(), json::Value());
         EXPECT_EQ(matches(), lost);
     }
+}
+
+TEST_F(Duels, WhoLeavesWhileAheadHasLostToo) {
+    start_ranked();
+    play();
+    state->session.with([](LiveSession* live) {
+        const PracticeSession& session = live->session;
+        SessionEvents due;
+        for (const NoteResult& note : std::vector(session.note_results())) {
+            if (note.step == session.note_results().back().step) break; // all but the last
+            live->session.advance((note.time_ms - session.playhead_ms()) / session.config().tempo_factor,
+                                  due);
+            live->session.handle_input({note.time_ms, note.pitch, note.velocity, true});
+        }
+    });
+    EXPECT_EQ(stop()["outcome"], json::Value("loss"));
+}
+
+// The level that was reached is held against two losses in a row, not against three, however many matches
+// came before.
+TEST_F(Duels, TheThirdLossInARowCosts) {
+    CompetitiveRating first = rating();
+    first.mu = 1101;
+    ASSERT_TRUE(state->store.save_rating(first));
+    const auto record = [&](MatchOutcome outcome) {
+        CompetitiveMatch match;
+        match.account_id = ada;
+        match.instrument = "piano";
+        match.opponent_name = "Bramble";
+        match.opponent_mu = rating().mu;
+        match.outcome = json::name(outcome);
+        match.played_at = now() + std::chrono::minutes(matches());
+        EXPECT_TRUE(record_match(*state, {std::move(match), 350, true}));
+        return rating().mu;
+    };
+    for (int i = 0; i < 12; ++i) EXPECT_NEAR(record(MatchOutcome::Draw), 1101, 1e-6) << "against an equal";
+    EXPECT_EQ(record(MatchOutcome::Loss), 1100);
+    EXPECT_EQ(record(MatchOutcome::Loss), 1100);
+    EXPECT_LT(record(MatchOutcome::Loss), 1100);
+    EXPECT_EQ(value("GET /api/competitive/" + ada + "/piano")["matches"][0]["outcome"], json::Value("loss"));
+    const f64 earned = rating().mu;
+    start_ranked();
+    EXPECT_EQ(rating().mu, earned) << "not what the course would tell";
 }
 
 TEST_F(Duels, NobodyLosesWhatHasNotBegunOrWasCutOff) {

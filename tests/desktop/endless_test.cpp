@@ -89,6 +89,35 @@ TEST_F(ComposedPractice, AStretchPaysMoreAndOnlyAFinishIsRemembered) {
                 AllOf(HasSubstr(R"("last_was_stretch":true)"), HasSubstr(R"("styles":["folk"])")));
 }
 
+TEST_F(ComposedPractice, OnlyAWholeRunByBothHandsTellsTheLevel) {
+    const auto evidence_after = [&](const std::string& hands, f64 until) {
+        start_wave(8);
+        ask("POST /api/session/control", R"({"action":"set_hand","value":")" + hands + "\"}");
+        state->session.with([&](LiveSession* live) {
+            SessionEvents due;
+            const std::vector<NoteResult> notes = live->session.note_results();
+            const f64 end_ms = until * live->session.duration_ms();
+            for (const NoteResult& note : notes) {
+                if (note.time_ms >= end_ms) break;
+                live->session.advance(std::max(note.time_ms - live->session.playhead_ms(), 0.0), due);
+                if (&note - notes.data() > 4)
+                    live->session.handle_input({note.time_ms, 30, 80, true});
+                else
+                    live->session.handle_input({note.time_ms, note.pitch, 80, true});
+            }
+            if (until >= 1) live->session.advance(60'000, due);
+        });
+        const json::Value summary = finish()["summary"];
+        EXPECT_EQ(summary["passed"], json::Value(false));
+        EXPECT_EQ(summary["coins_earned"], json::Value(0)) << "a stretch pays only who masters it";
+        return practice_memory(state->store, ada, InstrumentKind::Piano)->learner->pitch_evidence;
+    };
+    EXPECT_EQ(evidence_after("both", 0.5), 0u) << "stopped halfway";
+    EXPECT_EQ(evidence_after("right_only", 1), 0u) << "with one hand";
+    EXPECT_EQ(evidence_after("both", 1), 1u);
+    EXPECT_FALSE(practice_memory(state->store, ada, InstrumentKind::Guitar)->learner) << "another instrument";
+}
+
 TEST_F(ComposedPractice, TheMotifsOfEarlierPiecesAreRemembered) {
     add_take(ada, "competitive", "sight_reading", 90, R"({"fingerprints":[5,3,-1,9]})");
     EXPECT_THAT(practice_memory(state->store, ada, InstrumentKind::Piano)->heard,

@@ -85,6 +85,27 @@ TEST_F(Practice, AReplayPaysLessUnlessItIsBetter) {
     EXPECT_EQ(again["account"]["xp_total"], first["account"]["xp_total"]);
 }
 
+TEST_F(Practice, ATryGivesWhatItWasWorthAndTakesNothing) {
+    const auto standing_after = [&](f64 accuracy_pct) {
+        value(
+            "POST /api/challenges/complete",
+            fmt::format(
+                R"({{"account_id":"{}","lesson_id":"u1_l1","instrument":"piano","accuracy_pct":{},"notes_hit":{},"notes_total":9}})",
+                ada, accuracy_pct, accuracy_pct > 0 ? 9 : 0));
+        const json::Value lesson = value("GET /api/curriculum/piano?account_id=" + ada)["progress"]["u1_l1"];
+        const json::Value quests = value("GET /api/quests/" + ada);
+        return fmt::format("{}, crown {}, {} stars, {} days; quests {} {}", *lesson["status"].text(),
+                           *lesson["crown_level"].whole(), *lesson["best_stars"].whole(),
+                           *value("GET /api/streak/" + ada)["current"].whole(),
+                           *quests[1]["progress"].whole(), *quests[2]["progress"].whole());
+    };
+    EXPECT_EQ(standing_after(0), "unlocked, crown 0, 0 stars, 0 days; quests 0 0") << "nobody played";
+    EXPECT_EQ(standing_after(60), "unlocked, crown 0, 0 stars, 1 days; quests 0 0");
+    EXPECT_EQ(standing_after(87), "completed, crown 1, 1 stars, 1 days; quests 1 0");
+    EXPECT_EQ(standing_after(95), "completed, crown 2, 2 stars, 1 days; quests 2 1");
+    EXPECT_EQ(standing_after(0), "completed, crown 2, 2 stars, 1 days; quests 2 1");
+}
+
 TEST_F(Practice, CountsFailedTriesButNoDemonstration) {
     const std::string demo = R"(,"config":{"mode":"demo_listen","hand_filter":"both","tempo_factor":1,
         "metronome_enabled":true,"count_in_bars":0,"accompaniment_enabled":true,"pass_threshold_pct":75,

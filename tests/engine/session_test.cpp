@@ -51,7 +51,8 @@ private:
     bool pedal_ = false;
 
     Practice& send(int pitch, u8 velocity, f64 latency_ms) {
-        handle_input({.pitch_midi = static_cast<u8>(pitch),
+        handle_input({.timestamp_ms = std::max(playhead_ms(), 0.0),
+                      .pitch_midi = static_cast<u8>(pitch),
                       .velocity = velocity,
                       .is_note_on = true,
                       .sustain_down = pedal_},
@@ -319,6 +320,45 @@ TEST(PracticeSession, RestartsCleanAtItsStartPosition) {
     practice.until(2000.5).press(62).until(4000).press(64).until(5000);
     EXPECT_TRUE(practice.finished());
     EXPECT_EQ(practice.combo(), 2u);
+}
+
+// What the learner reads at the end, from a take with one of each mistake.
+TEST(PracticeSession, AddsUpWhatWasPlayed) {
+    std::vector<test::Note> notes;
+    for (int i = 0; i < 12; ++i) notes.push_back({500.0 * i, 60 + i, 400});
+    for (const f64 threshold_pct : {87, 88}) {
+        SessionConfig quick = running;
+        quick.tempo_factor = 1.25;
+        quick.pass_threshold_pct = threshold_pct;
+        Practice player(test::piece(notes), quick);
+        const auto play = [&] {
+            for (int i = 0; i < 12; ++i) {
+                player.until(500.0 * i + (i == 2 ? 70 : 0.1));
+                if (i == 5) continue;
+                player.handle_input({player.playhead_ms(), static_cast<u8>(60 + i), 110, true});
+                if (i == 8) player.press(30);
+                player.until(500.0 * i + 400).release(60 + i);
+            }
+            player.until(9000);
+        };
+        play();
+        const SessionSummary summary = player.summary();
+        EXPECT_NEAR(summary.accuracy_pct, 100 * 10.9 / 12.5, 1e-9);
+        EXPECT_NEAR(player.status().accuracy_pct, summary.accuracy_pct, 1e-9) << "as shown while playing";
+        EXPECT_EQ(
+            std::tuple(summary.notes_missed, summary.notes_wrong, summary.max_combo, summary.current_combo),
+            std::tuple(1u, 1u, 5u, 3u));
+        const bool passed = threshold_pct < 87.2;
+        EXPECT_EQ(std::tuple(summary.passed, summary.stars), std::tuple(passed, passed ? 1 : 0));
+        EXPECT_EQ(summary.xp_earned, passed ? 71u : 24u) << "with 7.5 for the tempo";
+        EXPECT_NEAR(summary.dynamics_score_pct, 100 * 11 / 12.0 * (1 - 15 / 85.0), 1e-9);
+
+        player.seek(3000, player.heard);
+        EXPECT_EQ(player.input_log().size(), 10u) << "what lies ahead has not been played";
+        player.restart();
+        play();
+        EXPECT_EQ(player.summary(), summary) << "a new start is a new start";
+    }
 }
 
 TEST(PracticeSession, CountsInBeforeItsStart) {

@@ -83,6 +83,27 @@ TEST(StringMatcher, TakesWhatTheLessonExpectsAndNothingElse) {
         for (const u32 seed : {1, 2}) EXPECT_EQ(taken_steps(playing, seed), playing.taken) << playing.what;
 }
 
+// Besides what it takes: a wrong note is named once, and only when it is certain.
+TEST(StringMatcher, NamesAWrongNoteOnlyWhenItIsCertain) {
+    struct Case {
+        const char* what;
+        std::vector<u8> expected, named;
+        Stroke stroke;
+    };
+    const Case cases[] = {
+        {"a wrong note", {50}, {57}, {500, 3, 57}},
+        {"the right one in another octave", {45}, {}, {500, 3, 57}},
+        {"one string of a chord", {48, 52, 55}, {}, {500, 3, 57}},
+    };
+    for (const auto& [what, expected, named, stroke] : cases) {
+        std::vector<u8> heard;
+        for (const auto& [event, at_ms, step] : listen({}, {stroke}, 1000, {{500, expected}}))
+            if (event.kind == Kind::note_played)
+                heard.insert(heard.end(), event.notes.begin(), event.notes.end());
+        EXPECT_EQ(heard, named) << what;
+    }
+}
+
 TEST(StringMatcher, TakesAStrummedChordButNotAnother) {
     std::vector<Stroke> strokes;
     const std::vector<u8> c_major = {48, 52, 55, 60, 64}, a_minor = {45, 52, 57, 60, 64};

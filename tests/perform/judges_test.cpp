@@ -147,6 +147,40 @@ TEST(Judges, ASilenceIsKeptOnlyAfterANote) {
     }
 }
 
+// A rule of time cannot be met while the clock waits, nor a rule of notes by trying all keys.
+TEST(Judges, NobodyPassesByWaitingOrGuessing) {
+    const SongScore score = test::piece({{0, 60}, {500, 62}, {1000, 64}, {1500, 65}});
+    const auto is_passed = [&](SuccessMetric metric, PracticeMode mode, std::vector<bool> takes) {
+        ActivityPlan plan;
+        plan.rules.metric = metric;
+        plan.rules.target_pct = 80;
+        PracticeSession session(score, {.mode = mode, .count_in_bars = 0});
+        SessionEvents due;
+        const auto strike = [&](int key) {
+            session.handle_input({session.playhead_ms(), static_cast<u8>(key), 80, true});
+            session.handle_input({session.playhead_ms(), static_cast<u8>(key), 0, false});
+        };
+        for (const bool guesses : takes) {
+            session.restart();
+            for (const NoteEvent& note : score.notes) {
+                session.advance(note.start_ms - session.playhead_ms() + 1, due);
+                if (guesses) strike(note.pitch_midi + 1);
+                strike(note.pitch_midi);
+            }
+            session.advance(60'000, due);
+        }
+        return grade_take(plan, session).passed;
+    };
+    const auto waits = PracticeMode::WaitForNotes, runs = PracticeMode::Continuous;
+    EXPECT_TRUE(is_passed(SuccessMetric::Notes, waits, {false}));
+    EXPECT_FALSE(is_passed(SuccessMetric::Notes, waits, {true})) << "by guessing";
+    EXPECT_TRUE(is_passed(SuccessMetric::Notes, waits, {true, false})) << "a new start is a new start";
+    EXPECT_TRUE(is_passed(SuccessMetric::Pulse, runs, {false}));
+    EXPECT_FALSE(is_passed(SuccessMetric::Pulse, waits, {false})) << "by being waited for";
+    for (const SuccessMetric metric : {SuccessMetric::Notes, SuccessMetric::Pulse})
+        EXPECT_FALSE(is_passed(metric, runs, {true})) << "with as many wrong notes as right ones";
+}
+
 /// Sections of 2000 ms with four notes each; Bramble plays the second one.
 struct Concert : testing::Test {
     Concert() {
