@@ -105,15 +105,14 @@ TEST(LearnerState, RemembersTheNoteThatIsLeftOut) {
 TEST(LearnerState, TellsLateNotesFromWrongOnes) {
     const auto evidence = [](PracticeMode mode, f64 late_ms, int extra = 0) {
         PracticeSession session(scale(), {.mode = mode, .count_in_bars = 0});
-        SessionEvents due;
         for (const NoteEvent& note : session.score()->notes) {
             const bool is_late = note.id == 8;
-            session.advance(note.start_ms + (is_late ? late_ms : 0) - session.playhead_ms() + 0.1, due);
+            session.advance(note.start_ms + (is_late ? late_ms : 0) - session.playhead_ms() + 0.1);
             session.handle_input({session.playhead_ms(), note.pitch_midi, 80, true});
             session.handle_input({session.playhead_ms(), note.pitch_midi, 0, false});
         }
         while (extra-- > 0) session.handle_input({session.playhead_ms(), 30, 80, true});
-        session.advance(9000, due);
+        session.advance(9000);
         return evidence_of(session);
     };
     const WaveEvidence late = evidence(PracticeMode::Continuous, 190);

@@ -100,11 +100,9 @@ TEST_F(Duels, WhoLeavesWhileAheadHasLostToo) {
     play();
     state->session.with([](LiveSession* live) {
         const PracticeSession& session = live->session;
-        SessionEvents due;
         for (const NoteResult& note : std::vector(session.note_results())) {
             if (note.step == session.note_results().back().step) break; // all but the last
-            live->session.advance((note.time_ms - session.playhead_ms()) / session.config().tempo_factor,
-                                  due);
+            live->session.advance((note.time_ms - session.playhead_ms()) / session.config().tempo_factor);
             live->session.handle_input({note.time_ms, note.pitch, note.velocity, true});
         }
     });

@@ -94,18 +94,17 @@ TEST_F(ComposedPractice, OnlyAWholeRunByBothHandsTellsTheLevel) {
         start_wave(8);
         ask("POST /api/session/control", R"({"action":"set_hand","value":")" + hands + "\"}");
         state->session.with([&](LiveSession* live) {
-            SessionEvents due;
             const std::vector<NoteResult> notes = live->session.note_results();
             const f64 end_ms = until * live->session.duration_ms();
             for (const NoteResult& note : notes) {
                 if (note.time_ms >= end_ms) break;
-                live->session.advance(std::max(note.time_ms - live->session.playhead_ms(), 0.0), due);
+                live->session.advance(std::max(note.time_ms - live->session.playhead_ms(), 0.0));
                 if (&note - notes.data() > 4)
                     live->session.handle_input({note.time_ms, 30, 80, true});
                 else
                     live->session.handle_input({note.time_ms, note.pitch, 80, true});
             }
-            if (until >= 1) live->session.advance(60'000, due);
+            if (until >= 1) live->session.advance(60'000);
         });
         const json::Value summary = finish()["summary"];
         EXPECT_EQ(summary["passed"], json::Value(false));

@@ -353,7 +353,7 @@ TEST(PracticeSession, AddsUpWhatWasPlayed) {
         EXPECT_EQ(summary.xp_earned, passed ? 71u : 24u) << "with 7.5 for the tempo";
         EXPECT_NEAR(summary.dynamics_score_pct, 100 * 11 / 12.0 * (1 - 15 / 85.0), 1e-9);
 
-        player.seek(3000, player.heard);
+        player.seek(3000);
         EXPECT_EQ(player.input_log().size(), 10u) << "what lies ahead has not been played";
         player.restart();
         play();

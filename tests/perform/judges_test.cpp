@@ -155,7 +155,6 @@ TEST(Judges, NobodyPassesByWaitingOrGuessing) {
         plan.rules.metric = metric;
         plan.rules.target_pct = 80;
         PracticeSession session(score, {.mode = mode, .count_in_bars = 0});
-        SessionEvents due;
         const auto strike = [&](int key) {
             session.handle_input({session.playhead_ms(), static_cast<u8>(key), 80, true});
             session.handle_input({session.playhead_ms(), static_cast<u8>(key), 0, false});
@@ -163,11 +162,11 @@ TEST(Judges, NobodyPassesByWaitingOrGuessing) {
         for (const bool guesses : takes) {
             session.restart();
             for (const NoteEvent& note : score.notes) {
-                session.advance(note.start_ms - session.playhead_ms() + 1, due);
+                session.advance(note.start_ms - session.playhead_ms() + 1);
                 if (guesses) strike(note.pitch_midi + 1);
                 strike(note.pitch_midi);
             }
-            session.advance(60'000, due);
+            session.advance(60'000);
         }
         return grade_take(plan, session).passed;
     };
