@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
 namespace zorv {
 namespace {
@@ -90,10 +91,19 @@ Parts for_pianist(const Parts& pitched, u16 ppqn) {
     if (!parts.empty() && !parts.front().has_two_staves())
         parts =
             preferred(parts, [](const Part& part) { return belongs_to(InstrumentKind::Piano, *part.track); });
+    // Tracks of one channel are the staves of one instrument.
+    std::map<u8, Part> pianos;
+    for (const Part& part : parts) {
+        Part& piano = pianos.try_emplace(part.track->channel, Part{part.track}).first->second;
+        piano.notes.insert(piano.notes.end(), part.notes.begin(), part.notes.end());
+    }
     Parts whole; // pianos of their own: two of them are two people
-    for (const Part& part : parts)
-        if (part.has_two_staves() || needs_both_hands(part, ppqn)) whole.push_back(part);
-    return whole.empty() ? parts : fullest(whole);
+    for (const auto& [channel, piano] : pianos)
+        if (piano.has_two_staves() || needs_both_hands(piano, ppqn)) whole.push_back(piano);
+    if (whole.empty()) return parts;
+    const u8 channel = fullest(whole).front().track->channel;
+    std::erase_if(parts, [&](const Part& part) { return part.track->channel != channel; });
+    return parts;
 }
 
 bool is_on_neck(const SongScore& score, const Part& part, InstrumentKind instrument) {

@@ -20,13 +20,16 @@ SongScore score_of(const std::vector<Track>& tracks) {
     SongScore score{.ppqn = 480, .tempo_map = make_tempo_map(480, {}, {}, {})};
     for (const Track& track : tracks) {
         const u64 index = score.tracks.size();
-        score.tracks.push_back({.index = index, .name = track.name, .program = track.program});
+        const u8 channel = static_cast<u8>(index);
+        score.tracks.push_back(
+            {.index = index, .name = track.name, .channel = channel, .program = track.program});
         for (u64 tick = 0; const auto& stroke : track.strokes) {
             for (const u8 pitch : stroke)
                 score.notes.push_back({.pitch_midi = pitch,
                                        .start_tick = tick,
                                        .duration_ticks = 480,
                                        .velocity = 80,
+                                       .channel = channel,
                                        .track_idx = index,
                                        .hand = !track.has_two_staves ? Hand::Unassigned
                                                : pitch < 60          ? Hand::Left
@@ -60,6 +63,9 @@ TEST(Parts, KeepTogetherWhatOnePersonPlays) {
     // Two pianos are two people, and nobody strikes six strings and a tune.
     const SongScore duet = score_of({{"", 0, both_hands}, {"", 0, {{40, 64}, {45, 64}}}});
     EXPECT_THAT(choose_parts(duet, Piano), ElementsAre(0));
+    SongScore staves = duet; // of one instrument, whose left hand reaches far
+    staves.tracks[1].channel = 0;
+    EXPECT_THAT(choose_parts(staves, Piano), ElementsAre(0, 1));
     const SongScore guitars =
         score_of({{"", 25, {{40, 47, 52, 56, 59, 64}, {45, 52, 57}}}, {"", 25, {{76}, {74}}}});
     EXPECT_THAT(choose_parts(guitars, Guitar), ElementsAre(0));
