@@ -33,12 +33,8 @@ std::optional<Metre> metre_in(const Element& attributes) {
 
 struct Measure {
     u64 content = 0; // of its longest part
-    u64 full = 0;    // by its metre
-    bool is_implicit = false;
-    bool ends_early = false;
+    bool has_notes = false;
     std::optional<Metre> change;
-
-    bool is_short() const { return content > 0 && content < full; }
 };
 
 /// Metres are taken from the first part that tells any.
@@ -57,32 +53,15 @@ std::vector<Measure> measures_of(const Element& root, u16 ppqn) {
             position.enter_measure(0);
             for (const Element child : element.children()) {
                 position.follow(child);
+                measure.has_notes |= child.name() == "note";
                 if (!is_first || child.name() != "attributes") continue;
                 if (const auto metre = metre_in(child)) measure.change = metre;
                 has_metre |= measure.change.has_value();
             }
             measure.content = std::max(measure.content, position.furthest());
-            measure.is_implicit |= element.attribute("implicit") == "yes";
         }
     }
     return measures;
-}
-
-void find_early_ends(std::vector<Measure>& measures) {
-    bool completes_last = false;
-    for (std::size_t i = 0; i < measures.size(); ++i) {
-        Measure& measure = measures[i];
-        if (!measure.is_short()) {
-            completes_last = false;
-            continue;
-        }
-        Measure* next = i + 1 < measures.size() ? &measures[i + 1] : nullptr;
-        const bool are_halves = !completes_last && next && next->is_short() && next->full == measure.full &&
-                                measure.content + next->content == measure.full;
-        measure.ends_early |= i == 0 || measure.is_implicit || (next && next->is_implicit) || are_halves;
-        if (are_halves) next->ends_early = true;
-        completes_last = are_halves;
-    }
 }
 
 } // namespace
@@ -94,7 +73,9 @@ u64 MusicXmlPosition::duration_of(const Element& element) const {
 }
 
 void MusicXmlPosition::advance(u64 ticks) {
-    now_ = add_saturating(now_, ticks);
+    const u64 repaid = std::min(before_, ticks);
+    before_ -= repaid;
+    now_ = add_saturating(now_, ticks - repaid);
     furthest_ = std::max(furthest_, now_);
 }
 
@@ -115,35 +96,30 @@ void MusicXmlPosition::follow(const Element& element) {
     const std::string_view name = element.name();
     if (name == "note")
         follow_note(element);
-    else if (name == "backup")
-        now_ -= std::min(duration_of(element), now_);
-    else if (name == "forward")
+    else if (name == "backup") {
+        const u64 back = duration_of(element), inside = std::min(back, now_ - start_);
+        before_ = add_saturating(before_, back - inside);
+        now_ -= inside;
+    } else if (name == "forward")
         advance(duration_of(element));
     else if (name == "attributes")
         if (const u64 divisions = xml::number<u64>(element, "divisions").value_or(0)) divisions_ = divisions;
 }
 
 MusicXmlBars lay_out_bars(const Element& root, u16 ppqn) {
-    std::vector<Measure> measures = measures_of(root, ppqn);
-    Metre metre;
-    for (Measure& measure : measures) {
-        metre = measure.change.value_or(metre);
-        measure.full = metre.ticks(ppqn);
-    }
-    find_early_ends(measures);
-
     MusicXmlBars bars;
     u64 start = 0, expected = 0;
-    metre = {};
-    for (const Measure& measure : measures) {
+    Metre metre;
+    for (const Measure& measure : measures_of(root, ppqn)) {
         metre = measure.change.value_or(metre);
         // Behind a bar of another length the metre begins anew, or all later bar lines would be off.
         if (measure.change || start != expected)
             bars.time_sigs.push_back({start, metre.beats, metre.beat_type});
         bars.starts.push_back(start);
-        expected = add_saturating(start, measure.full);
-        const u64 end = add_saturating(start, measure.content);
-        start = measure.ends_early ? end : std::max(expected, end);
+        expected = add_saturating(start, metre.ticks(ppqn));
+        // Upbeats, halves beside a repeat and free bars are as long as what they hold, marked so or not.
+        const bool is_filled = measure.has_notes && measure.content > 0;
+        start = is_filled ? add_saturating(start, measure.content) : expected;
     }
     return bars;
 }

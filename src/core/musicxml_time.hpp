@@ -11,7 +11,10 @@ class MusicXmlPosition {
 public:
     explicit MusicXmlPosition(u16 ppqn) : ppqn_(ppqn) {}
 
-    void enter_measure(u64 start) { now_ = anchor_ = furthest_ = start; }
+    void enter_measure(u64 start) {
+        start_ = now_ = anchor_ = furthest_ = start;
+        before_ = 0;
+    }
     /// Follows a child of the measure, whatever it is.
     void follow(const xml::Element& element);
 
@@ -28,7 +31,8 @@ private:
 
     u64 ppqn_;
     u64 divisions_ = 1; // of a quarter note
-    u64 now_ = 0, furthest_ = 0;
+    u64 start_ = 0, now_ = 0, furthest_ = 0;
+    u64 before_ = 0; // how far a backup led before the bar: what follows makes it good first
     u64 anchor_ = 0; // where the rest of a chord joins in
     u64 note_start_ = 0, note_length_ = 0;
 };
@@ -38,7 +42,7 @@ struct MusicXmlBars {
     std::vector<TimeSigEvent> time_sigs;
 };
 
-/// A short bar lasts as long as its metre, unless it is an upbeat or a repeat divides it.
+/// A bar ends where the longest of its parts ends. One without a note or rest lasts as long as its metre.
 MusicXmlBars lay_out_bars(const xml::Element& root, u16 ppqn);
 
 } // namespace zorv

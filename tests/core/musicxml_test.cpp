@@ -103,6 +103,15 @@ TEST(MusicXmlReading, TimesNotesChordsAndVoices) {
                 ElementsAre("48@0+4", "60@0+2", "64@0+2", "67@3+1", "50@6+2"));
 }
 
+// As some programs write a second voice that begins in the middle of the bar.
+TEST(MusicXmlReading, RemembersABackupBeyondTheBarsStart) {
+    const std::string two_voices = note("C4", 4) + "<backup><duration>6</duration></backup>" +
+                                   "<forward><duration>4</duration></forward>" + note("C3", 2);
+    EXPECT_THAT(notes(read(document(
+                    {measure(attributes("<divisions>1</divisions>") + two_voices) + measure(two_voices)}))),
+                ElementsAre("60@0+4", "48@2+2", "60@4+4", "48@6+2"));
+}
+
 // What is closer than 35 ms counts as one chord, so each needs a time of its own.
 TEST(MusicXmlReading, LetsGraceNotesTakeTurnsBeforeTheirBeat) {
     const auto grace = [](std::string_view pitch, std::string_view more = "") {
@@ -125,16 +134,16 @@ TEST(MusicXmlReading, LetsGraceNotesTakeTurnsBeforeTheirBeat) {
                 ElementsAre("60@0+480", "64@420+540"));
 }
 
-/// Where the bars begin, in quarter notes. Each part has a length for each of its bars; 'x' marks an implicit
-/// one.
+/// Where the bars begin, in quarter notes. Each part has a length for each of its bars; 'f' marks one without
+/// a note.
 std::vector<u64> bars(const std::vector<std::vector<std::string>>& parts, std::string_view time = "") {
     std::vector<std::string> texts;
     for (const auto& lengths : parts) {
         texts.push_back("");
         for (const std::string& length : lengths)
-            texts.back() +=
-                measure((texts.back().empty() ? attributes(time) : "") + note("C4", length[0] - '0'),
-                        length.ends_with('x') ? "implicit='yes'" : "");
+            texts.back() += measure((texts.back().empty() ? attributes(time) : "") +
+                                    (length.ends_with('f') ? "<forward><duration>1</duration></forward>"
+                                                           : note("C4", length[0] - '0')));
     }
     std::vector<u64> starts;
     for (const MeasureMarker& bar : read(document(texts)).measures) starts.push_back(bar.start_tick / 480);
@@ -142,11 +151,8 @@ std::vector<u64> bars(const std::vector<std::vector<std::string>>& parts, std::s
 }
 
 TEST(MusicXmlReading, LaysOutBars) {
-    EXPECT_THAT(bars({{"4", "2", "4"}}), ElementsAre(0, 4, 8));          // a short bar fills its metre
-    EXPECT_THAT(bars({{"1", "4", "4"}}), ElementsAre(0, 1, 5));          // but not an upbeat
-    EXPECT_THAT(bars({{"4", "3", "1x", "4"}}), ElementsAre(0, 4, 7, 8)); // nor one that a repeat divides,
-    EXPECT_THAT(bars({{"4", "2", "1x", "4"}}), ElementsAre(0, 4, 6, 7)); // as the mark says
-    EXPECT_THAT(bars({{"4", "3", "1", "3", "4"}}), ElementsAre(0, 4, 7, 8, 12)); // or its two halves
+    EXPECT_THAT(bars({{"1", "4", "3", "1", "2", "4"}}), ElementsAre(0, 1, 5, 8, 9, 11)) << "as it is filled";
+    EXPECT_THAT(bars({{"4", "0", "1f", "4"}}), ElementsAre(0, 4, 8, 12)) << "or by its metre";
     EXPECT_THAT(bars({{"4", "5", "4"}}), ElementsAre(0, 4, 8, 9)); // the fifth beat has a line before it
     // As long in every part: the longest tells.
     EXPECT_THAT(bars({{"1", "4", "4"}, {"2", "5", "4"}}), ElementsAre(0, 2, 6, 7));
