@@ -10,7 +10,7 @@ struct Leniency {
     bool strummed;
     f64 miss_after_ms;
     f64 miss_after_more_ms; // times the tempo factor
-    f64 chord_window_ms;    // a chord's notes may come this early at least, and be spread as far
+    f64 chord_window_ms;    // a chord's notes may be spread as far, those of a strum come as early
     f64 strum_ms;           // notes reported this close come from one strum
     f64 extra_before_ms;    // so close to a chord, strings that it does not have are forgiven
     f64 extra_after_ms;

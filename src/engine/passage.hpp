@@ -12,7 +12,7 @@ struct Passage {
         Jump,    // to another place, or back to the same: what sounded is over
         CountIn, // counted to the beginning of the music: negative
         Music,   // played in time, both ends included
-        Leap,    // ahead, to a learner who plays at a free pace: what lies between is left out
+        Leap,    // ahead, to a learner who was faster: what lies between is left out
     };
 
     Kind kind{};

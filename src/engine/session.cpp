@@ -47,11 +47,11 @@ bool PracticeSession::settle(f64 budget_ms) {
     const LoopRange& loop = config_.loop_range_ms;
     if (loop && playhead_ms_ >= loop->second - rules::same_time_ms) wrap_loop();
     if (const auto step = awaited_step()) {
-        if (playhead_ms_ < step->time_ms - rules::same_time_ms) return true;
-        waiting_ = !resolve(*step);
-        waited_ms_ = waiting_ ? waited_ms_ + budget_ms / config_.tempo_factor : 0;
-        if (waiting_) accompany(music_ms_ + budget_ms);
-        return !waiting_;
+        if (playhead_ms_ < step->time_ms - rules::same_time_ms || resolve(*step)) return true;
+        waiting_ = true;
+        waited_ms_ += budget_ms / config_.tempo_factor;
+        accompany(music_ms_ + budget_ms);
+        return false;
     }
     if (loop || playhead_ms_ < duration_ms_ - rules::same_time_ms) return true;
     finish();
@@ -60,7 +60,8 @@ bool PracticeSession::settle(f64 budget_ms) {
 
 /// Lets the clock run until the time is used up or something has to be decided. Returns the time used.
 f64 PracticeSession::run(f64 budget_ms) {
-    if (config_.free_pace && playhead_ms_ > music_ms_ + rules::jump_slack_ms) { // the player was faster
+    // The player may have been faster. Who keeps time takes along what lies between.
+    if (playhead_ms_ > music_ms_ + (config_.free_pace ? rules::jump_slack_ms : config_.wait_leeway_ms)) {
         pass(Passage::Leap, music_ms_, playhead_ms_);
         music_ms_ = playhead_ms_;
     }
@@ -68,7 +69,7 @@ f64 PracticeSession::run(f64 budget_ms) {
     const LoopRange& loop = config_.loop_range_ms;
     const bool counts_in = counting_in();
     const f64 halt_ms = counts_in ? origin_ms_ : step ? step->time_ms : loop ? loop->second : duration_ms_;
-    if (step && config_.free_pace && !has_free_region_before(halt_ms)) {
+    if (step && config_.free_pace && may_leap_to(halt_ms)) {
         playhead_ms_ = halt_ms; // nobody waits for the beat here
         return 0;
     }
@@ -84,9 +85,9 @@ f64 PracticeSession::run(f64 budget_ms) {
     return playhead_ms_ - from_ms;
 }
 
-/// Free bars take their time, and so does what leads up to them.
-bool PracticeSession::has_free_region_before(f64 time_ms) const {
-    return std::ranges::any_of(free_regions_, [&](const FreeRegion& region) {
+/// The count-in takes its time, and so do free bars and what leads up to them.
+bool PracticeSession::may_leap_to(f64 time_ms) const {
+    return !counting_in() && std::ranges::none_of(free_regions_, [&](const FreeRegion& region) {
         return region.end_ms > playhead_ms_ + rules::same_time_ms && region.start_ms < time_ms;
     });
 }
@@ -172,10 +173,10 @@ void PracticeSession::seek(f64 to_ms) {
 void PracticeSession::wrap_loop() {
     const auto [start_ms, end_ms] = *config_.loop_range_ms;
     forget_grades(start_ms - rules::jump_slack_ms, end_ms);
-    Presses early = std::move(next_round_);
+    const std::map<u8, Press> early = std::move(next_round_);
     jump(start_ms);
     forget_input(start_ms);
-    begin_round(std::move(early));
+    begin_round(early);
 }
 
 /// The clock goes on from another place. Notes skipped so are out of the game until the player goes back.
@@ -188,8 +189,7 @@ void PracticeSession::jump(f64 to_ms) {
     skip_graded();
     waiting_ = false;
     waited_ms_ = 0;
-    held_.clear();
-    recent_.clear();
+    presses_.clear();
     next_round_.clear();
 }
 

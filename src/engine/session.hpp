@@ -122,9 +122,10 @@ private:
         f64 time_ms{};    // score time
         f64 elapsed_ms{}; // wall time
         f64 latency_ms{}; // wall time
+        u8 pitch{};
         u8 velocity{};
+        bool is_sounding = true; // held by its finger or the pedal
     };
-    using Presses = std::map<u8, Press>;
 
     /// The pending notes among notes_[first, end): to be played together.
     struct Step {
@@ -137,7 +138,7 @@ private:
     // The clock
     bool settle(f64 budget_ms);
     f64 run(f64 budget_ms);
-    bool has_free_region_before(f64 time_ms) const;
+    bool may_leap_to(f64 time_ms) const;
     void pass(Passage::Kind kind, f64 from_ms, f64 to_ms);
     void accompany(f64 to_ms);
     void miss_until(f64 time_ms);
@@ -156,20 +157,21 @@ private:
     std::vector<JudgedNote> judged_notes() const;
 
     // What is played
-    void play_in_time(u8 pitch, const Press& press);
-    void play_for_step(u8 pitch, const Press& press);
-    bool keep_for_next_round(u8 pitch, Press press, f64 window_ms);
-    bool wrap_at_free_pace(u8 pitch, const Press& press);
-    void begin_round(Presses early);
+    void play_in_time(const Press& press);
+    void play_for_step(const Press& press);
+    bool keep_for_next_round(Press press, f64 window_ms);
+    bool begin_next_round(const Press& press);
+    void begin_round(const std::map<u8, Press>& early);
     void hit(NoteResult& note, f64 offset_ms, const Press& press, f64 heard_ms);
     bool resolve(const Step& step);
-    f64 press_window(const Step& step) const;
-    bool may_be_released(const Step& step, const Press& press) const;
+    bool is_recent(const Press& press) const;
+    f64 reach_ms(const Step& step) const;
     const NoteResult* pending_near(u8 pitch, f64 time_ms) const;
     bool is_awaited(u8 pitch, f64 until_ms) const;
     bool count_wrong(u8 pitch, f64 time_ms);
     void release_key(u8 pitch);
     void move_pedal(bool down);
+    void end_sounds();
     void end_ringing(bool released_only);
     void forget_playing();
     void forget_input(f64 from_ms);
@@ -208,9 +210,8 @@ private:
 
     bool sustain_down_{};
     Pitches held_keys_;
-    Presses held_;                     // presses that no step has used yet, with the key still down
-    Presses recent_;                   // the same with the key up, or a string struck
-    Presses next_round_;               // struck just before the loop wraps, for its first notes
+    std::vector<Press> presses_;       // for steps to come: first come, first served
+    std::map<u8, Press> next_round_;   // struck just before the loop wraps, for its first notes
     Pitches attempt_;                  // the last chord or note struck on guitar or bass
     std::optional<f64> attempt_at_ms_; // wall time
     std::map<u8, f64> struck_at_ms_;   // wall time, of each pitch struck so

@@ -30,7 +30,7 @@ struct SessionConfig {
     bool accompaniment_enabled = true;
     f64 pass_threshold_pct = 75.0;
     LoopRange loop_range_ms{};
-    f64 wait_leeway_ms = 300.0; // how early a note may be pressed before its step, in wait mode
+    f64 wait_leeway_ms = 300.0; // how far ahead of the clock or of the awaited step, in wait mode
     bool free_pace = false;     // wait mode without timing: the clock leaps from step to step
 
     bool operator==(const SessionConfig&) const = default;

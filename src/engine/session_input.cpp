@@ -33,10 +33,10 @@ void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms
     const u8 pitch = event.pitch_midi;
     if (!event.is_note_on || event.velocity == 0) return release_key(pitch);
     held_keys_.set(pitch);
-    Press press{playhead_ms_, elapsed_ms_, believed(latency_ms), event.velocity};
-    if (config_.mode == PracticeMode::WaitForNotes) return play_for_step(pitch, press);
+    Press press{playhead_ms_, elapsed_ms_, believed(latency_ms), pitch, event.velocity};
+    if (config_.mode == PracticeMode::WaitForNotes) return play_for_step(press);
     press.time_ms -= config_.tempo_factor * press.latency_ms;
-    play_in_time(pitch, press);
+    play_in_time(press);
 }
 
 void PracticeSession::take_graded(std::vector<GradedEvent>& graded) {
@@ -44,7 +44,8 @@ void PracticeSession::take_graded(std::vector<GradedEvent>& graded) {
     graded.swap(graded_log_);
 }
 
-void PracticeSession::play_in_time(u8 pitch, const Press& press) {
+void PracticeSession::play_in_time(const Press& press) {
+    const u8 pitch = press.pitch;
     if (const NoteResult* found = pending_near(pitch, press.time_ms)) {
         // Hands and voices may share a key. One press plays it for all of them.
         const u32 step = found->step;
@@ -52,70 +53,69 @@ void PracticeSession::play_in_time(u8 pitch, const Press& press) {
             if (notes_[i].pitch == pitch && notes_[i].grade == NoteGrade::Pending)
                 hit(notes_[i], press.time_ms - notes_[i].time_ms, press, press.time_ms);
         remember_attempt(Pitches().set(pitch));
-    } else if (!keep_for_next_round(pitch, press, rules::match_window_ms)) {
+    } else if (!keep_for_next_round(press, rules::match_window_ms)) {
         count_wrong(pitch, press.time_ms);
     }
 }
 
-void PracticeSession::play_for_step(u8 pitch, const Press& press) {
-    const auto step = step_from(next_pending_);
-    const f64 window_ms = step ? press_window(*step) : 0;
-    if (step && is_awaited(pitch, playhead_ms_ + window_ms)) {
-        held_[pitch] = press;
-        if (leniency_.strummed) recent_[pitch] = press;
-        // A step struck whole counts at once, also when the clock has yet to come to it: a short chord may be
-        // over by then, and fast notes of one key would take each other's place.
-        if (step->time_ms <= playhead_ms_ + window_ms && resolve(*step)) {
-            waiting_ = false;
-            waited_ms_ = 0;
-        }
+void PracticeSession::play_for_step(const Press& press) {
+    auto step = step_from(next_pending_);
+    if (step && is_awaited(press.pitch, reach_ms(*step))) {
+        if (leniency_.strummed) // what counts is the last stroke
+            std::erase_if(presses_, [&](const Press& earlier) { return earlier.pitch == press.pitch; });
+        presses_.push_back(press);
+        // A step struck whole counts at once, and so does the next one if the other hand was ahead.
+        while (step && step->time_ms <= reach_ms(*step) && resolve(*step)) step = step_from(next_pending_);
         return;
     }
-    held_.erase(pitch);
-    if (!step && wrap_at_free_pace(pitch, press)) return;
-    if (keep_for_next_round(pitch, press, config_.wait_leeway_ms) || !count_wrong(pitch, playhead_ms_))
+    if ((!step && begin_next_round(press)) || keep_for_next_round(press, config_.wait_leeway_ms) ||
+        !count_wrong(press.pitch, playhead_ms_))
         return;
     if (step && step->time_ms - playhead_ms_ <= config_.wait_leeway_ms)
         for (u64 i = step->first; i < step->end; ++i)
             if (notes_[i].grade == NoteGrade::Pending) ++notes_[i].wrong_attempts;
 }
 
+/// Up to which time notes may be struck now. To keys the next step is there as soon as the one before it is
+/// done. A string that rings on would be taken for it.
+f64 PracticeSession::reach_ms(const Step& step) const {
+    const f64 from_ms = !leniency_.strummed && may_leap_to(step.time_ms) ? step.time_ms : playhead_ms_;
+    return from_ms + (is_strum(step) ? std::max(config_.wait_leeway_ms, leniency_.chord_window_ms)
+                                     : config_.wait_leeway_ms);
+}
+
 /// A player who keeps time strikes the first notes of a loop now and then just before it wraps.
-bool PracticeSession::keep_for_next_round(u8 pitch, Press press, f64 window_ms) {
+bool PracticeSession::keep_for_next_round(Press press, f64 window_ms) {
     if (!config_.loop_range_ms) return false;
     const auto [start_ms, end_ms] = *config_.loop_range_ms;
     press.time_ms -= end_ms - start_ms;
     for (u64 i = index_at(start_ms - rules::jump_slack_ms), end = notes_end();
          i < end && notes_[i].time_ms <= press.time_ms + window_ms; ++i) {
-        if (notes_[i].pitch != pitch) continue;
-        next_round_[pitch] = press;
+        if (notes_[i].pitch != press.pitch) continue;
+        next_round_[press.pitch] = press;
         return true;
     }
     return false;
 }
 
-/// At a free pace the next round begins when the player begins it.
-bool PracticeSession::wrap_at_free_pace(u8 pitch, const Press& press) {
+/// Who has played a loop to its end may begin it again before the clock is there.
+bool PracticeSession::begin_next_round(const Press& press) {
     const LoopRange& loop = config_.loop_range_ms;
-    if (!config_.free_pace || !loop || counting_in() || has_free_region_before(loop->second)) return false;
+    if (!loop || !may_leap_to(loop->second) || (leniency_.strummed && !config_.free_pace)) return false;
     const u64 first = index_at(loop->first - rules::jump_slack_ms);
     for (u64 i = first, end = notes_end(); i < end && notes_[i].step == notes_[first].step; ++i) {
-        if (notes_[i].pitch != pitch) continue;
-        next_round_[pitch] = press;
+        if (notes_[i].pitch != press.pitch) continue;
+        next_round_[press.pitch] = press;
+        next_round_[press.pitch].time_ms -= loop->second - loop->first;
         playhead_ms_ = loop->second;
         return true;
     }
     return false;
 }
 
-void PracticeSession::begin_round(Presses early) {
-    if (const auto step = awaited_step();
-        step && config_.free_pace && !early.empty() && !has_free_region_before(step->time_ms)) {
-        playhead_ms_ = step->time_ms;
-        for (auto& [pitch, press] : early) press.time_ms = playhead_ms_;
-    }
+void PracticeSession::begin_round(const std::map<u8, Press>& early) {
     for (const auto& [pitch, press] : early)
-        config_.mode == PracticeMode::Continuous ? play_in_time(pitch, press) : play_for_step(pitch, press);
+        config_.mode == PracticeMode::Continuous ? play_in_time(press) : play_for_step(press);
     for (const auto& [pitch, press] : early)
         if (!held_keys_.test(pitch)) release_key(pitch);
 }
@@ -136,51 +136,41 @@ void PracticeSession::hit(NoteResult& note, f64 offset_ms, const Press& press, f
     skip_graded();
 }
 
-/// Grades the whole step once all its pitches have been played; until then nothing.
+/// Grades the whole step once all its pitches have been played; until then nothing. The keys of a chord are
+/// held together, by the fingers or the pedal. Who rolls it may have left the first when the last comes.
 bool PracticeSession::resolve(const Step& step) {
-    const f64 window_ms = press_window(step);
-    std::erase_if(recent_, [&](const auto& entry) {
-        const Press& press = entry.second;
-        return step.time_ms - press.time_ms > window_ms ||
-               (is_strum(step) && elapsed_ms_ - press.elapsed_ms > leniency_.chord_window_ms);
-    });
-    const auto press_of = [&](u8 pitch) -> const Press* {
-        const auto held = held_.find(pitch);
-        if (held != held_.end() && step.time_ms - held->second.time_ms <= config_.wait_leeway_ms)
-            return &held->second;
-        const auto recent = recent_.find(pitch);
-        return recent != recent_.end() && may_be_released(step, recent->second) ? &recent->second : nullptr;
-    };
+    std::erase_if(presses_, [&](const Press& press) { return !press.is_sounding && !is_recent(press); });
+    const auto press_of = [&](u8 pitch) { return std::ranges::find(presses_, pitch, &Press::pitch); };
     for (u64 i = step.first; i < step.end; ++i)
-        if (notes_[i].grade == NoteGrade::Pending && !press_of(notes_[i].pitch)) return false;
+        if (notes_[i].grade == NoteGrade::Pending && press_of(notes_[i].pitch) == presses_.end())
+            return false;
 
+    // The clock has waited for many a late finger. Who is early takes it along.
+    const f64 leap_ms = may_leap_to(step.time_ms) ? std::max(step.time_ms - playhead_ms_, 0.0) : 0;
     for (u64 i = step.first; i < step.end; ++i) {
         NoteResult& note = notes_[i];
         if (note.grade != NoteGrade::Pending) continue;
-        const Press press = *press_of(note.pitch);
+        Press press = *press_of(note.pitch);
         const f64 offset_ms = config_.free_pace ? 0
                               : waiting_        ? std::max(waited_ms_ - press.latency_ms, 0.0)
                                                 : press.time_ms - note.time_ms;
+        press.time_ms += leap_ms;
         hit(note, offset_ms, press, playhead_ms_);
     }
-    const auto is_used = [&](const auto& entry) { return step.pitches.test(entry.first); };
-    std::erase_if(held_, is_used);
-    std::erase_if(recent_, is_used);
+    playhead_ms_ += leap_ms;
+    waiting_ = false;
+    waited_ms_ = 0;
+    for (const u8 pitch : list(step.pitches)) presses_.erase(press_of(pitch));
+    // The other hand may be ahead. What it struck longer ago was a mistake that nobody called wrong.
+    std::erase_if(presses_, [&](const Press& press) { return !is_recent(press); });
+    for (Press& press : presses_) press.time_ms += leap_ms;
     attempt_at_ms_.reset();
     remember_attempt(step.pitches);
     return true;
 }
 
-/// The keys of a chord are held together, but one that ends at once may be up when the last comes: a grace
-/// note, or a short chord that is not struck quite evenly.
-bool PracticeSession::may_be_released(const Step& step, const Press& press) const {
-    return leniency_.strummed || step.pitches.count() == 1 ||
-           (elapsed_ms_ - press.elapsed_ms) * config_.tempo_factor <= rules::short_press_ms;
-}
-
-f64 PracticeSession::press_window(const Step& step) const {
-    return is_strum(step) ? std::max(config_.wait_leeway_ms, leniency_.chord_window_ms)
-                          : config_.wait_leeway_ms;
+bool PracticeSession::is_recent(const Press& press) const {
+    return elapsed_ms_ - press.elapsed_ms <= leniency_.chord_window_ms;
 }
 
 /// The first pending note that is close enough, even when a later one is closer: who plays steadily early or
@@ -243,21 +233,21 @@ bool PracticeSession::count_wrong(u8 pitch, f64 time_ms) {
 
 void PracticeSession::release_key(u8 pitch) {
     held_keys_.reset(pitch);
-    if (const auto press = held_.extract(pitch)) {
-        const auto step = step_from(next_pending_);
-        if (step && step->pitches.test(pitch) && may_be_released(*step, press.mapped()) &&
-            step->time_ms - press.mapped().time_ms <= press_window(*step))
-            recent_[pitch] = press.mapped();
-    }
     for (const u64 i : ringing_)
         if (notes_[i].pitch == pitch) notes_[i].key_released = true;
-    if (!sustain_down_) end_ringing(true);
+    if (!sustain_down_) end_sounds();
 }
 
 void PracticeSession::move_pedal(bool down) {
     const bool lifted = sustain_down_ && !down;
     sustain_down_ = down;
-    if (lifted) end_ringing(true);
+    if (lifted) end_sounds();
+}
+
+/// Of all keys that are up.
+void PracticeSession::end_sounds() {
+    for (Press& press : presses_) press.is_sounding &= held_keys_.test(press.pitch);
+    end_ringing(true);
 }
 
 void PracticeSession::forget_playing() {

@@ -10,6 +10,7 @@
 namespace zorv {
 namespace {
 
+using testing::_;
 using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -186,7 +187,7 @@ TEST(PracticeSession, WaitsForTheWholeChord) {
 }
 
 TEST(PracticeSession, AGraceNoteMayBeOverWhenItsMainNoteComes) {
-    for (const auto& [struck_ms, grade] : {std::pair(1026, Perfect), {1200, Pending}}) {
+    for (const auto& [struck_ms, grade] : {std::pair(1026, Perfect), {1300, Pending}}) {
         Practice practice(test::piece({{1000, 70, 26}, {1026, 60}, {1026, 69}}), waiting);
         practice.until(1000).strike(70);
         practice.advance(struck_ms - 1000);
@@ -195,14 +196,51 @@ TEST(PracticeSession, AGraceNoteMayBeOverWhenItsMainNoteComes) {
     }
 }
 
-TEST(PracticeSession, TakesANoteStruckShortlyBeforeItsStep) {
-    for (const auto& [struck_ms, grade] :
-         {std::pair{1960.0, Perfect}, {1900.0, Good}, {1750.0, Early}, {1650.0, Pending}}) {
-        Practice practice(test::piece({{2000, 60}}), waiting);
-        practice.until(struck_ms).strike(60).until(2001);
-        EXPECT_THAT(practice.grades(), ElementsAre(grade)) << struck_ms;
-        EXPECT_EQ(practice.waiting(), grade == Pending);
+// Whoever is faster than written takes the clock along. A string that still rings must not do so.
+TEST(PracticeSession, TakesANoteStruckBeforeItsStep) {
+    for (const auto& [instrument, struck_ms, grade] : {std::tuple{InstrumentKind::Piano, 1960.0, Perfect},
+                                                       {InstrumentKind::Piano, 1900.0, Good},
+                                                       {InstrumentKind::Piano, 900.0, Early},
+                                                       {InstrumentKind::Guitar, 1750.0, Early},
+                                                       {InstrumentKind::Guitar, 1650.0, Pending}}) {
+        Practice practice(test::piece({{2000, 60}, {3000, 62}}, instrument), waiting);
+        practice.until(struck_ms).strike(60);
+        EXPECT_EQ(practice.grades().front(), grade) << struck_ms;
+        EXPECT_EQ(practice.playhead_ms(), grade == Pending ? struck_ms : 2000);
         EXPECT_EQ(practice.wrong_notes(), grade == Pending ? 1u : 0u);
+    }
+}
+
+TEST(PracticeSession, KnowsHowAChordMayBeRolled) {
+    struct Case {
+        f64 each_ms, held_ms;
+        bool pedal;
+        NoteGrade grade;
+    };
+    for (const auto& [each_ms, held_ms, pedal, grade] : {Case{100, 90, false, Late},
+                                                         {400, 1000, false, Late},
+                                                         {400, 90, true, Late},
+                                                         {400, 90, false, Pending}}) {
+        Practice practice(test::piece({{0, 60}, {0, 64}, {0, 67}, {2000, 72}}), waiting);
+        practice.advance(1);
+        practice.pedal(pedal);
+        for (const int pitch : {60, 64, 67}) {
+            practice.press(pitch).advance(std::min(held_ms, each_ms));
+            if (held_ms >= each_ms) continue;
+            practice.release(pitch).advance(each_ms - held_ms);
+        }
+        EXPECT_EQ(practice.grades().front(), grade) << each_ms << (pedal ? " with pedal" : "");
+    }
+}
+
+// What was struck for the next step while this one lacked a key counts, if it was the other hand's hurry.
+TEST(PracticeSession, KeepsWhatAnEarlyHandStruckForTheNextStep) {
+    for (const auto& [late_ms, grade] : {std::pair(100, Good), {600, Pending}}) {
+        Practice practice(test::piece({{0, 48}, {0, 60}, {100, 60}, {200, 60}}), waiting);
+        practice.advance(1);
+        practice.strike(60).strike(60).advance(late_ms);
+        practice.strike(48);
+        EXPECT_THAT(practice.grades(), ElementsAre(_, _, grade, Pending));
     }
 }
 
@@ -265,8 +303,8 @@ TEST(PracticeSession, TakesALoopsFirstNoteStruckBeforeItWraps) {
     for (const PracticeMode mode : {PracticeMode::Continuous, PracticeMode::WaitForNotes}) {
         // The bar behind the loop begins with the same note, which is not asked for.
         Practice practice(test::piece({{2000, 64}, {3000, 65}, {4000, 64}}), looping(2000, 4000, with(mode)));
-        practice.until(2000).strike(64).until(3000).strike(65).until(3970).strike(64).until(4000);
-        practice.until(2010);
+        practice.until(2000).strike(64).until(3000).strike(65).until(3970).strike(64);
+        practice.advance(40);
         EXPECT_THAT(practice.grades(), ElementsAre(Perfect, Pending, Pending));
         EXPECT_DOUBLE_EQ(*practice.note_results()[0].offset_ms, -30);
         EXPECT_EQ(practice.wrong_notes(), 0u);
@@ -487,6 +525,14 @@ TEST(PracticeSession, TellsThoseWhoPlayAlongWhereTheMusicIs) {
     practice.strike(62).advance(10);
     EXPECT_THAT(passages(),
                 ElementsAre(is(Jump, 0, 0), is(Music, 0, 10), is(Leap, 10, 1000), is(Music, 1000, 1010)));
+
+    practice.restart(waiting); // in which the next note may come before its time
+    practice.advance(10);
+    practice.strike(60).advance(960);
+    practice.strike(62).advance(10);
+    practice.strike(64).advance(10);
+    EXPECT_THAT(passages(),
+                ElementsAre(is(Jump, 0, 0), is(Music, 0, 1010), is(Leap, 1010, 8000), is(Music, 8000, 8010)));
 }
 
 // An imported song has bass and flute on the piano's channels 0 and 1. The voice of the bass changes on its
