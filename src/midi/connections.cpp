@@ -15,6 +15,10 @@ bool contains(const std::vector<std::string>& names, const std::string& name) {
     return std::ranges::find(names, name) != names.end();
 }
 
+bool means_every_keyboard(const std::string& name) {
+    return lower_ascii(name) == "auto" || name == "Auto-Detect All MIDI" || is_blank(name);
+}
+
 Result<std::vector<std::string>, MidiError> listing(Result<std::vector<std::string>, std::string> names) {
     if (!names) return fail(MidiError{MidiError::Kind::init, names.error()});
     return *std::move(names);
@@ -86,7 +90,7 @@ Result<std::vector<std::string>, MidiError> MidiConnections::auto_connect_inputs
 }
 
 Result<void, MidiError> MidiConnections::connect_input(const std::string& name) {
-    if (lower_ascii(name) == "auto" || name == "Auto-Detect All MIDI" || is_blank(name)) {
+    if (means_every_keyboard(name)) {
         TRY(auto_connect_inputs());
         return {};
     }
@@ -105,6 +109,15 @@ Result<void, MidiError> MidiConnections::connect_input(const std::string& name) 
     publish();
     log::info(log_target, "Connected hardware MIDI input: {}", name);
     return {};
+}
+
+Result<void, MidiError> MidiConnections::prefer_input(const std::string& name) {
+    auto connected = connect_input(name);
+    if (connected || means_every_keyboard(name)) return connected;
+    disconnect_inputs(); // no other one stands in for it
+    wish_ = Wish::one_port;
+    port_ = name;
+    return connected;
 }
 
 void MidiConnections::disconnect_inputs() {

@@ -50,6 +50,7 @@ public:
 
     Result<std::vector<std::string>, MidiError> auto_connect_inputs();
     Result<void, MidiError> connect_input(const std::string& name);
+    Result<void, MidiError> prefer_input(const std::string& name);
     void disconnect_inputs();
     Result<void, MidiError> connect_output(const std::string& name);
     void disconnect_output();

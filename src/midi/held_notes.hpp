@@ -1,6 +1,6 @@
 #pragma once
-// The keys and pedals that are down, so that they can be let go when their keyboard is gone. Safe for all
-// threads.
+// What a keyboard holds: keys, pedals, a bent pitch wheel. All of it must be let go when the keyboard is
+// gone. Safe for all threads.
 
 #include "midi/event.hpp"
 
@@ -22,7 +22,7 @@ public:
 private:
     mutable std::mutex mutex_;
     std::set<std::pair<u8, u8>> notes_; // channel and note
-    std::set<u8> pedals_;               // channels
+    std::set<u8> pedals_, turned_;      // channels; on those that are turned a wheel or controller was moved
 };
 
 } // namespace zorv

@@ -119,6 +119,10 @@ Result<MidiStatus, MidiError> MidiManager::connect_input(const std::string& name
     });
 }
 
+Result<void, MidiError> MidiManager::prefer_input(const std::string& name) {
+    return impl_->ask([name](MidiConnections& midi) { return midi.prefer_input(name); });
+}
+
 MidiStatus MidiManager::disconnect_inputs() {
     const auto status = impl_->owner.ask([shared = impl_->shared](MidiConnections& midi) {
         midi.disconnect_inputs();

@@ -74,6 +74,8 @@ public:
     /// One port by its name, only the keyboard on the screen, or all with "auto", "Auto-Detect All MIDI" or
     /// "". Returns the status that this connection led to.
     Result<MidiStatus, MidiError> connect_input(const std::string& name);
+    /// What the player's settings say: as above, but a port that is not there is waited for.
+    Result<void, MidiError> prefer_input(const std::string& name);
     MidiStatus disconnect_inputs();
 
     Result<void, MidiError> connect_output(const std::string& name);

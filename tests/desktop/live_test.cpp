@@ -208,8 +208,9 @@ TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {
     const auto ended = replace_session(*state, nullptr);
     EXPECT_EQ(ended.get(), &live);
     EXPECT_EQ(live.session.status().hits, 1u);
-    EXPECT_THAT(heard(),
-                testing::IsSupersetOf({text_of(C::all_notes_off()), text_of(C::program_change(0, 0))}));
+    EXPECT_THAT(heard(), testing::IsSupersetOf({text_of(C::all_notes_off()),
+                                                text_of(C::control_change(0, 121, 0)), // a bent wheel
+                                                text_of(C::program_change(0, 0))}));
     wait_until([&] { return is_passed_on({0xB3, 123, 0}); });
     EXPECT_THAT(state->input.held().pitches, IsEmpty());
     EXPECT_FALSE(state->input.held().sustain);

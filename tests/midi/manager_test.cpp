@@ -81,6 +81,35 @@ TEST_F(MidiConnectionsTest, TheChosenKeyboardIsOpenedAgainWhenItIsBack) {
     EXPECT_THAT(shared->status().inputs, ElementsAre("A", "K"));
 }
 
+TEST_F(MidiConnectionsTest, AKeyboardFromTheSettingsIsWaitedForAlone) {
+    ports->plug_in({"Drums", "K"});
+    ports->occupy({"K"});
+    ASSERT_TRUE(midi.auto_connect_inputs());
+    EXPECT_FALSE(midi.prefer_input("K"));
+    midi.poll();
+    EXPECT_THAT(shared->status().inputs, IsEmpty());
+    ports->occupy({});
+    midi.poll();
+    EXPECT_THAT(shared->status().inputs, ElementsAre("K"));
+
+    ports->plug_in({"Drums"});
+    EXPECT_FALSE(midi.prefer_input("Piano"));
+    ports->plug_in({"Drums", "K", "Piano"});
+    midi.poll();
+    EXPECT_THAT(shared->status().inputs, ElementsAre("Piano"));
+}
+
+TEST_F(MidiConnectionsTest, ABentWheelGoesWithItsKeyboard) {
+    ports->plug_in({"A"});
+    ASSERT_TRUE(midi.auto_connect_inputs());
+    ports->play("A", {0xE1, 127, 127});
+    heard();
+    ports->plug_in({});
+    midi.poll();
+    EXPECT_THAT(heard(), ElementsAre(std::pair("A", pedal_up), std::pair("A", E::control_change(1, 121, 0)),
+                                     std::pair("A", gone)));
+}
+
 TEST_F(MidiConnectionsTest, AKeyboardThatIsGoneForAMomentPlaysOn) {
     ports->plug_in({"A", "B"});
     ASSERT_TRUE(midi.auto_connect_inputs());

@@ -90,6 +90,13 @@ void silence(AppState& state) {
 std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next,
                                              std::optional<std::string_view> only_of) {
     {
+/// Else a wheel that was left bent puts the next piece out of tune.
+void centre_controls(AppState& state) {
+    constexpr u8 reset_controllers = 121;
+    state.audio.send(SynthCommand::control_change(player_channel, reset_controllers, 0));
+    (void)state.midi.send(MidiEvent::control_change(player_channel, reset_controllers, 0));
+}
+
         std::lock_guard lock(state.session.mutex_);
         LiveSession* running = state.session.live_.get();
         if (only_of && (!running || running->account_id != *only_of)) return {};
@@ -102,6 +109,7 @@ std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<Li
         state.session.live_.swap(next);
     }
     state.input.let_go();
+        centre_controls(state);
     return next;
 }
 

@@ -120,7 +120,7 @@ void choose_midi(AppState& state, const AccountSettingsDto& settings) {
     if (!settings.midi_manual_lock) {
         (void)state.midi.auto_connect_inputs();
     } else if (input && status.inputs != std::vector{*input}) {
-        if (const auto connected = state.midi.connect_input(*input); !connected)
+        if (const auto connected = state.midi.prefer_input(*input); !connected)
             log::warn(log_target, "Could not connect manual MIDI input '{}': {}", *input,
                       connected.error().text());
     }
