@@ -77,6 +77,16 @@ struct Live : ApiTest {
         });
     }
 
+    /// The program anew, now with sound devices.
+    void restart(std::shared_ptr<AudioDevices> devices) {
+        state.reset();
+        AudioSetup setup;
+        setup.devices = std::move(devices);
+        state.emplace(paths, "server", Contents{*Repository::open(paths.db_path()), small_courses(), {}},
+                      *AudioHost::start(paths.soundfonts_dir(), std::move(setup)), midi);
+        routes = all_routes(*state);
+    }
+
 private:
     std::ifstream sound_log_{folder / "sound.log"};
     std::vector<std::vector<u8>> passed_on_; // to the module
@@ -460,6 +470,7 @@ TEST_F(Live, DevicesAnswerByTheirNames) {
         {R"(audio/connect {"device_name":"Virtual","noise_gate_db":-50,"polyphonic_experimental":false})",
          R"(200 {"audio_input_channel":null,"connected_audio_input":null,"sample_rate":48000)"},
         {"calibrate-noise-floor {}", R"(200 {"ambient_db":-120)"}, // nothing was heard yet
+    state->strings.change([](StringSettings& settings) { settings.instrument = InstrumentKind::Guitar; });
         {"guitar/auto-calibrate {}", R"(200 {"noise_floor_db":-56)"},
         {"guitar/auto-calibrate {", R"(400 {"error":"invalid calibrate payload: )"},
     };
@@ -476,3 +487,56 @@ TEST_F(Live, DevicesAnswerByTheirNames) {
 
 } // namespace
 } // namespace zorv
+TEST_F(Live, WhoPlaysThePianoHasNoStrings) {
+    const std::string account = new_account();
+    LiveSession& live = *begin({.mode = PracticeMode::WaitForNotes, .count_in_bars = 0});
+    live.started = true;
+    advance(live, 10);
+    value("POST /api/freeplay/record/start",
+          fmt::format(R"({{"account_id":"{}","instrument":"piano"}})", account));
+    press(*state, {60, 100});
+    heard();
+    for (const int practising : {true, false}) {
+        if (!practising) replace_session(*state, nullptr), press(*state, {60, 100}), heard();
+        const u64 plucks = state->strings.tuner().pluck_seq;
+        for (const int note : {60, 64}) // a microphone hears the key, and another one
+            value("POST /api/hardware/virtual-guitar-pluck", fmt::format(R"({{"midi_note":{}}})", note));
+        wait_until([&] { return state->strings.tuner().pluck_seq == plucks + 2; });
+        EXPECT_THAT(heard(), IsEmpty());
+        EXPECT_THAT(state->input.held().pitches, ElementsAre(60));
+        EXPECT_EQ(state->input.held().recorded_notes, practising ? 1 : 2);
+        if (practising) EXPECT_EQ(live.session.status().accuracy_pct, 100);
+    }
+}
+
+TEST_F(Live, AMicrophoneIsNotPlayedWhileThePianoIs) {
+    const std::string account = new_account();
+    const auto devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"Speakers"});
+    devices->plug_in_inputs({{"USB Audio", true, 48000, 1}});
+    restart(devices);
+    wait_until([&] { return devices->recording().has_value(); });
+    const auto hum = [&] {
+        f32 loudest = 0;
+        for (int i = 0; i < 50; ++i) {
+            std::vector<f32> samples(480);
+            for (std::size_t k = 0; k < samples.size(); ++k) samples[k] = k % 100 < 50 ? 0.5f : -0.5f;
+            devices->record("USB Audio", std::move(samples));
+            std::this_thread::sleep_for(1ms);
+            for (const f32 sample : devices->pump(480))
+                if (i >= 25) loudest = std::max(loudest, std::abs(sample));
+        }
+        return loudest;
+    };
+    const auto play = [&](const std::string& instrument) {
+        value("PUT /api/accounts/" + account + "/settings",
+              fmt::format(R"({{"active_instrument":"{}"}})", instrument));
+    };
+    EXPECT_LT(hum(), 1e-4f);
+    play("guitar");
+    EXPECT_GT(hum(), 0.1f);
+    value("POST /api/session/start",
+          fmt::format(R"({{"account_id":"{}","source_type":"freeplay","source_id":"","instrument":"piano"}})",
+                      account));
+    EXPECT_LT(hum(), 1e-4f);
+}
+

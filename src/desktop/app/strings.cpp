@@ -17,15 +17,16 @@ namespace {
 
 constexpr f64 lookahead_ms = 170; // players are early, too
 
-struct Lesson {
-    InstrumentKind instrument{};
+struct Practice {
+    std::optional<InstrumentKind> instrument; // none while nobody practises
     std::vector<ChordTarget> targets;
 };
 
-Lesson lesson_of(AppState& state) {
-    return state.session.with([](const LiveSession* live) -> Lesson {
+Practice practice_of(AppState& state) {
+    return state.session.with([](const LiveSession* live) -> Practice {
         if (!live) return {};
-        const bool listens = live->is_playing() && !live->free_play && !live->session.finished();
+        const bool listens = live->instrument != InstrumentKind::Piano && live->is_playing() &&
+                             !live->free_play && !live->session.finished();
         return {live->instrument,
                 listens ? live->session.upcoming_steps(lookahead_ms) : std::vector<ChordTarget>{}};
     });
@@ -39,8 +40,9 @@ u8 softened(u8 velocity, f32 gain) {
 } // namespace
 
 bool Strings::hear(std::span<const f32, string_hop> samples, bool live) {
-    const auto [instrument, targets] = lesson_of(state_);
-    follow_settings(instrument);
+    const auto [practised, targets] = practice_of(state_);
+    follow_settings();
+    follow_instrument(practised.value_or(settings_.instrument));
     analyser_->set_gate_db(gate_db);
     matcher_.set_gate_db(gate_db);
     const GuitarDetection& now = analyser_->analyse(samples);
@@ -56,8 +58,7 @@ void Strings::change(const std::function<void(StringSettings&)>& change) {
     is_changed_ = true;
 }
 
-/// A lesson's instrument comes before the player's own.
-void Strings::follow_settings(InstrumentKind playing) {
+void Strings::follow_settings() {
     bool begins_anew = false;
     {
         std::lock_guard lock(mutex_);
@@ -72,8 +73,16 @@ void Strings::follow_settings(InstrumentKind playing) {
         matcher_ = StringMatcher(); // its times are the analyser's
     }
     matcher_.set_forgiveness(settings_.forgiveness);
-    matcher_.set_instrument(playing == InstrumentKind::Piano ? settings_.instrument : playing,
-                            settings_.bass_tuning);
+}
+
+void Strings::follow_instrument(InstrumentKind played) {
+    const bool has_strings = played != InstrumentKind::Piano;
+    matcher_.set_instrument(has_strings ? played : settings_.instrument, settings_.bass_tuning);
+    if (has_strings == has_strings_) return;
+    release_all();
+    std::lock_guard lock(mutex_);
+    has_strings_ = has_strings;
+    send_monitor();
 }
 
 void Strings::show(const GuitarDetection& now) {
@@ -110,6 +119,7 @@ void Strings::play(const MatcherEvent& event, const GuitarDetection& now, bool l
     }
     release_all();
     held_ = event.notes;
+    if (!has_strings_) return;
     const u8 velocity = velocity_of(now.rms_db);
     const MonitorSettings heard = monitor();
     const bool echoes = heard.enabled && !state_.guitar_input.device(); // else the instrument itself is heard
@@ -126,15 +136,21 @@ void Strings::play(const MatcherEvent& event, const GuitarDetection& now, bool l
 }
 
 void Strings::release_all() {
-    for (const u8 pitch : std::exchange(held_, {})) release(state_, pitch);
+    for (const u8 pitch : std::exchange(held_, {}))
+        if (has_strings_) release(state_, pitch);
 }
 
 void Strings::set_monitor(const MonitorSettings& settings) {
-    {
-        std::lock_guard lock(mutex_);
-        monitor_ = settings;
-    }
-    state_.audio.set_monitor(settings);
+    std::lock_guard lock(mutex_);
+    monitor_ = settings;
+    send_monitor();
+}
+
+/// A microphone that hears the speakers would howl.
+void Strings::send_monitor() {
+    MonitorSettings audible = monitor_;
+    audible.enabled = monitor_.enabled && has_strings_;
+    state_.audio.set_monitor(audible);
 }
 MonitorSettings Strings::monitor() const {
     std::lock_guard lock(mutex_);

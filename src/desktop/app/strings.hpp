@@ -1,6 +1,8 @@
 #pragma once
 // What is heard of a guitar or bass, from the first sample to the grade. "zorv-guitar-dsp" does all of it: it
-// analyses 5 ms of sound, asks the session what to play next, and plays what it has found.
+// analyses 5 ms of sound, asks the session what to play next, and plays what it has found. While the player
+// has a piano, an open input is a microphone that hears it: what sounds like strings is then for the tuner
+// only.
 
 #include "desktop/api/telemetry.hpp"
 #include "desktop/audio/guitar_monitor.hpp"
@@ -45,10 +47,12 @@ public:
     std::atomic<f32> gate_db = -52; // what is quieter is no playing
 
 private:
-    void follow_settings(InstrumentKind playing);
+    void follow_settings();
+    void follow_instrument(InstrumentKind played);
     void show(const GuitarDetection& now);
     void play(const MatcherEvent& event, const GuitarDetection& now, bool live, bool graded);
     void release_all();
+    void send_monitor();
 
     AppState& state_;
 
@@ -62,6 +66,7 @@ private:
     StringSettings wanted_;
     MonitorSettings monitor_;
     bool is_changed_ = false;
+    bool has_strings_ = true; // and no piano; only the thread that hears changes it
     GuitarTuner tuner_;
     std::vector<f32> levels_;
 };
