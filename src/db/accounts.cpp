@@ -37,6 +37,7 @@ void insert_account(Connection& db, const Account& account) {
     AccountSettings settings;
     settings.account_id = account.id;
     settings.updated_at = account.created_at;
+    settings.extra_json = json::Object{{std::string(monitor_is_renewed), true}};
     insert(db, settings);
 }
 

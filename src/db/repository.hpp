@@ -20,6 +20,10 @@ namespace zorv {
 
 class Database;
 
+/// Among the extras of an account's settings when it has today's way to hear a guitar. New ones begin with
+/// it.
+constexpr std::string_view monitor_is_renewed = "v051_guitar_monitor_migrated";
+
 class Repository {
 public:
     /// Creates the file and its folders when missing and brings an older file up to date.

@@ -22,11 +22,11 @@ struct ConnectAudioRequest {
     std::optional<u16> audio_input_channel;
     std::optional<InstrumentKind> instrument;
     std::optional<std::string> tuning_id;
-    f32 noise_gate_db{};
+    f32 noise_gate_db = -52;
     bool polyphonic_experimental{};
 };
 JSON_RECORD(ConnectAudioRequest, KEY(device_name), KEY(audio_input_channel), KEY(instrument), KEY(tuning_id),
-            KEY(noise_gate_db), KEY(polyphonic_experimental))
+            KEY(noise_gate_db, Dflt), KEY(polyphonic_experimental, Dflt))
 
 struct VirtualGuitarPluckRequest {
     u8 midi_note{};

@@ -36,14 +36,14 @@ void connect_keyboards(MidiManager& midi) {
 
 /// Older versions kept the guitar's monitor off, and its gate so low that it never closed. Once an account.
 void renew_monitor_settings(Repository& store, const std::string& account_id) {
-    constexpr std::string_view done = "v051_guitar_monitor_migrated", gate = "noise_gate_db";
+    constexpr std::string_view gate = "noise_gate_db";
     const auto settings = store.get_settings(account_id);
-    if (!settings || settings->extra_json[done].boolean() == true) return;
+    if (!settings || settings->extra_json[monitor_is_renewed].boolean() == true) return;
     (void)store.change_settings(account_id, [&](AccountSettings& row) {
         json::Object& extra = row.extra_json.make_object();
         extra["guitar_monitor_enabled"] = true;
         if (row.extra_json[gate].number().value_or(0) <= -65) extra[std::string(gate)] = -54.0;
-        extra[std::string(done)] = true;
+        extra[std::string(monitor_is_renewed)] = true;
     });
 }
 
