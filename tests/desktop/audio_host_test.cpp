@@ -210,7 +210,7 @@ TEST(AudioHost, LogsCommandsWithoutADevice) {
     const TemporaryFile file("old", ".log");
     setup.command_log = file.path;
     const auto host = *AudioHost::start(test::soundfonts(), setup);
-    host->play_test_tone(33, 40);
+    host->play_test_tone(33, 40, 0);
     std::ifstream log(file.path); // while the host still runs
     std::string line;
     std::getline(log, line);
@@ -294,7 +294,7 @@ TEST(AudioHost, TheTestToneIsInTune) {
     {
         const auto host = start(system_audio_devices());
         ASSERT_TRUE(host->is_live());
-        host->play_test_tone(0, 69);
+        host->play_test_tone(0, 69, 0);
         wait_until([&] { return std::filesystem::file_size(file.path) > 8 * 48000; });
     }
     unsetenv("SDL_AUDIODRIVER");

@@ -381,11 +381,57 @@ TEST_F(Live, SettingsBecomeSoundAndDevices) {
     EXPECT_EQ(state->input.latency_ms, 500);
     EXPECT_EQ(state->midi.status().input_label, "Piano");
     EXPECT_EQ(state->midi.status().output_name, std::nullopt) << "none is chosen";
-    const auto turn_up = [](AccountSettingsDto& settings) { settings.instrument_volume = 1; };
     value("POST /api/hardware/test-tone");
-    EXPECT_THAT(apply(turn_up), Contains(text_of(C::program_change(0, 27)))) << "no longer the tone's voice";
-    begin();
-    EXPECT_THAT(apply(turn_up), Contains(text_of(C::program_change(0, 5)))) << "a lesson keeps its own voice";
+    EXPECT_THAT(heard(), ElementsAre(text_of(C::program_change(0, 0)), text_of(C::note_on(0, 69, 96)),
+                                     text_of(C::program_change(0, 27))))
+        << "the player has their own voice again";
+}
+
+TEST_F(Live, AChangeOfSettingsReachesWhatItIsFor) {
+    const std::string ada = new_account(), bob = new_account("Bob");
+    const auto put = [&](const std::string& account, const std::string& settings) {
+        value("PUT /api/accounts/" + account + "/settings", settings);
+    };
+    LiveSession& live = *begin(); // somebody with a piano tries a guitar lesson, which brings its voice
+    live.account_id = ada;
+    live.instrument = InstrumentKind::Guitar;
+    const struct {
+        const char* settings;
+        u8 in_lesson, afterwards;
+    } cases[] = {
+        {R"({"instrument_volume":0.5})", 5, 0},    {R"({"piano_tone_program":1})", 5, 1},
+        {R"({"guitar_tone_program":28})", 28, 1},  {R"({"active_instrument":"bass"})", 28, 33},
+        {R"({"guitar_tone_program":25})", 25, 33},
+    };
+    for (const auto& [settings, in_lesson, afterwards] : cases) {
+        put(ada, settings);
+        EXPECT_EQ(live.tone_program, in_lesson) << settings;
+        EXPECT_EQ(heard_voice(*state), in_lesson) << settings;
+        EXPECT_EQ(state->input.voice, afterwards) << settings;
+    }
+
+    heard();
+    put(bob, R"({"audio_latency_offset_ms":150,"instrument_volume":0.1,"guitar_tone_program":30})");
+    EXPECT_THAT(heard(), IsEmpty()) << "Ada plays";
+    EXPECT_EQ(state->input.latency_ms, 0);
+    value("POST /api/accounts/" + bob + "/select");
+    EXPECT_EQ(state->input.latency_ms, 150);
+}
+
+TEST_F(Live, ASoundFontThatIsGoneHindersNoOtherSetting) {
+    const std::string address = "PUT /api/accounts/" + new_account() + "/settings";
+    const Path file = folder / "grand.sf2";
+    std::filesystem::copy_file(paths.builtin_soundfont(), file);
+    const std::string choice =
+        fmt::format(R"({{"soundfont_path":"{}","instrument_volume":0.5}})", file.string());
+    value(address, choice);
+    EXPECT_EQ(state->audio.soundfont(), file);
+    std::filesystem::remove(file);
+    value(address, R"({"instrument_volume":0.6})");
+    value(address, choice); // as an interface that sends all it knows
+    value(address, R"({"soundfont_path":null})");
+    EXPECT_EQ(state->audio.soundfont(), paths.builtin_soundfont());
+    EXPECT_THAT(ask(address, choice), StartsWith("400"));
 }
 
 TEST_F(Live, AStartRenewsOldSettingsOnceAndFollowsThem) {
@@ -404,17 +450,19 @@ TEST_F(Live, AStartRenewsOldSettingsOnceAndFollowsThem) {
             row.extra_json.make_object()["piano_tone_program"] = 3;
         }));
         EXPECT_TRUE(state->store.touch_account(account));
-        state.reset();
-        AudioSetup setup;
-        setup.devices = std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"});
-        state.emplace(paths, "server", Contents{*Repository::open(paths.db_path()), small_courses(), {}},
-                      *AudioHost::start(paths.soundfonts_dir(), std::move(setup)), midi);
+        restart(std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"}));
         const json::Value extra = state->store.get_settings(account)->extra_json;
         EXPECT_EQ(extra["noise_gate_db"], gate_after);
         EXPECT_EQ(extra["v051_guitar_monitor_migrated"], json::Value(true));
         EXPECT_EQ(state->active_account.id(), account) << "the one that was active last";
         EXPECT_EQ(state->input.voice, 3);
     }
+
+    const std::string address = " /api/accounts/" + new_account() + "/settings";
+    value("PUT" + address, R"({"guitar_monitor_enabled":false,"noise_gate_db":-70})");
+    const std::string chosen = ask("GET" + address);
+    restart(std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"}));
+    EXPECT_EQ(ask("GET" + address), chosen) << "its settings are not old";
 }
 
 TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
@@ -422,6 +470,7 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
         return ask("POST /api/hardware/virtual-guitar-pluck",
                    fmt::format(R"({{"midi_note":{},"duration_secs":0.3}})", note));
     };
+    state->strings.change([](StringSettings& settings) { settings.instrument = InstrumentKind::Guitar; });
     EXPECT_EQ(pluck(64), R"(200 {"ok":true,"samples_injected":15600})");
     wait_until([&] { return state->strings.tuner().pluck_seq == 1 && state->input.held().pitches.empty(); });
     EXPECT_EQ(state->strings.tuner().last_note_midi, 64);
@@ -452,41 +501,6 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
     });
 }
 
-TEST_F(Live, DevicesAnswerByTheirNames) {
-    const std::pair<std::string, std::string> cases[] = {
-        {R"(midi/connect {"device_name":"Organ"})", R"(404 {"error":"MIDI port not found: Organ"})"},
-        {R"(midi/connect {"device_name":" Piano "})",
-         R"(200 {"connected_midi_input":"Piano","connected_midi_ports":["Piano"]})"},
-        {R"(midi/connect {"device_name":"  "})",
-         R"(200 {"connected_midi_input":null,"connected_midi_ports":[]})"},
-        {"test-tone  ", R"(200 {"instrument":"piano","midi_note":69,"ok":true,"program":0})"},
-        {R"(test-tone {"instrument":"guitar","program":200})",
-         R"(200 {"instrument":"guitar","midi_note":52,"ok":true,"program":127})"},
-        {R"(test-tone {"instrument":"drums"})", R"(400 {"error":"invalid test-tone payload: )"},
-        {R"(virtual-midi {"kind":"note_on"})", R"(400 {"error":"missing 'pitch' for note_on"})"},
-        {R"(virtual-midi {"kind":"Sustain"})", R"(400 {"error":"unknown virtual-midi kind 'Sustain'"})"},
-        {R"(audio/connect {"device_name":"Jack","noise_gate_db":-50,"polyphonic_experimental":false})",
-         R"(404 {"error":"Audio input device not found: Jack"})"},
-        {R"(audio/connect {"device_name":"Virtual","noise_gate_db":-50,"polyphonic_experimental":false})",
-         R"(200 {"audio_input_channel":null,"connected_audio_input":null,"sample_rate":48000)"},
-        {"calibrate-noise-floor {}", R"(200 {"ambient_db":-120)"}, // nothing was heard yet
-    state->strings.change([](StringSettings& settings) { settings.instrument = InstrumentKind::Guitar; });
-        {"guitar/auto-calibrate {}", R"(200 {"noise_floor_db":-56)"},
-        {"guitar/auto-calibrate {", R"(400 {"error":"invalid calibrate payload: )"},
-    };
-    for (const auto& [request, answer] : cases) {
-        const auto [route, body] = *split_once(request, ' ');
-        EXPECT_THAT(ask("POST /api/hardware/" + std::string(route), std::string(body)), StartsWith(answer))
-            << request;
-    }
-    const auto devices = value("GET /api/hardware/devices");
-    EXPECT_EQ(text(devices["midi_inputs"][1]["name"]), "Piano");
-    EXPECT_EQ(text(devices["midi_outputs"][0]["name"]), "Module");
-    EXPECT_EQ(devices["tunings"].array().size(), 8u);
-}
-
-} // namespace
-} // namespace zorv
 TEST_F(Live, WhoPlaysThePianoHasNoStrings) {
     const std::string account = new_account();
     LiveSession& live = *begin({.mode = PracticeMode::WaitForNotes, .count_in_bars = 0});
@@ -496,8 +510,12 @@ TEST_F(Live, WhoPlaysThePianoHasNoStrings) {
           fmt::format(R"({{"account_id":"{}","instrument":"piano"}})", account));
     press(*state, {60, 100});
     heard();
-    for (const int practising : {true, false}) {
-        if (!practising) replace_session(*state, nullptr), press(*state, {60, 100}), heard();
+    for (const bool practising : {true, false}) {
+        if (!practising) {
+            replace_session(*state, nullptr);
+            press(*state, {60, 100});
+            heard();
+        }
         const u64 plucks = state->strings.tuner().pluck_seq;
         for (const int note : {60, 64}) // a microphone hears the key, and another one
             value("POST /api/hardware/virtual-guitar-pluck", fmt::format(R"({{"midi_note":{}}})", note));
@@ -505,7 +523,9 @@ TEST_F(Live, WhoPlaysThePianoHasNoStrings) {
         EXPECT_THAT(heard(), IsEmpty());
         EXPECT_THAT(state->input.held().pitches, ElementsAre(60));
         EXPECT_EQ(state->input.held().recorded_notes, practising ? 1 : 2);
-        if (practising) EXPECT_EQ(live.session.status().accuracy_pct, 100);
+        if (practising) {
+            EXPECT_EQ(live.session.status().accuracy_pct, 100);
+        }
     }
 }
 
@@ -540,3 +560,36 @@ TEST_F(Live, AMicrophoneIsNotPlayedWhileThePianoIs) {
     EXPECT_LT(hum(), 1e-4f);
 }
 
+TEST_F(Live, DevicesAnswerByTheirNames) {
+    const std::pair<std::string, std::string> cases[] = {
+        {R"(midi/connect {"device_name":"Organ"})", R"(404 {"error":"MIDI port not found: Organ"})"},
+        {R"(midi/connect {"device_name":" Piano "})",
+         R"(200 {"connected_midi_input":"Piano","connected_midi_ports":["Piano"]})"},
+        {R"(midi/connect {"device_name":"  "})",
+         R"(200 {"connected_midi_input":null,"connected_midi_ports":[]})"},
+        {"test-tone  ", R"(200 {"instrument":"piano","midi_note":69,"ok":true,"program":0})"},
+        {R"(test-tone {"instrument":"guitar","program":200})",
+         R"(200 {"instrument":"guitar","midi_note":52,"ok":true,"program":127})"},
+        {R"(test-tone {"instrument":"drums"})", R"(400 {"error":"invalid test-tone payload: )"},
+        {R"(virtual-midi {"kind":"note_on"})", R"(400 {"error":"missing 'pitch' for note_on"})"},
+        {R"(virtual-midi {"kind":"Sustain"})", R"(400 {"error":"unknown virtual-midi kind 'Sustain'"})"},
+        {R"(audio/connect {"device_name":"Jack"})", R"(404 {"error":"Audio input device not found: Jack"})"},
+        {R"(audio/connect {"device_name":"Virtual"})",
+         R"(200 {"audio_input_channel":null,"connected_audio_input":null,"sample_rate":48000)"},
+        {"calibrate-noise-floor {}", R"(200 {"ambient_db":-120)"}, // nothing was heard yet
+        {"guitar/auto-calibrate {}", R"(200 {"noise_floor_db":-56)"},
+        {"guitar/auto-calibrate {", R"(400 {"error":"invalid calibrate payload: )"},
+    };
+    for (const auto& [request, answer] : cases) {
+        const auto [route, body] = *split_once(request, ' ');
+        EXPECT_THAT(ask("POST /api/hardware/" + std::string(route), std::string(body)), StartsWith(answer))
+            << request;
+    }
+    const auto devices = value("GET /api/hardware/devices");
+    EXPECT_EQ(text(devices["midi_inputs"][1]["name"]), "Piano");
+    EXPECT_EQ(text(devices["midi_outputs"][0]["name"]), "Module");
+    EXPECT_EQ(devices["tunings"].array().size(), 8u);
+}
+
+} // namespace
+} // namespace zorv

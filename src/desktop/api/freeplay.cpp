@@ -45,12 +45,6 @@ Result<json::Value, ApiError> start_recording(AppState& state, const FreeplayRec
     return json::Value{{"recording", true}};
 }
 
-/// A session has a voice of its own.
-u8 heard_voice(AppState& state) {
-    return state.session.with(
-        [&](const LiveSession* live) { return live ? live->tone_program : state.input.voice.load(); });
-}
-
 Result<FreeplayTakeDto, ApiError> stop_recording(AppState& state, const FreeplayRecordStopRequest& request) {
     TRY(stored_file(state.paths.recordings_dir(), request.account_id));
     TRY(require_account(state, request.account_id));

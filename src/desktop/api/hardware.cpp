@@ -2,6 +2,7 @@
 
 #include "core/instrument.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/live_input.hpp"
 #include "desktop/audio/guitar_input.hpp"
 #include "desktop/audio/host.hpp"
 #include "midi/manager.hpp"
@@ -89,7 +90,7 @@ Result<json::Value, ApiError> play_test_tone(AppState& state, const Request& req
     const InstrumentKind instrument = wish.instrument.value_or(InstrumentKind::Piano);
     const Tone tone = tones[static_cast<std::size_t>(instrument)];
     const u8 program = std::min<u8>(wish.program.value_or(tone.program), 127);
-    state.audio.play_test_tone(program, tone.note);
+    state.audio.play_test_tone(program, tone.note, heard_voice(state));
     return json::Value{
         {"instrument", id(instrument)}, {"midi_note", tone.note}, {"ok", true}, {"program", program}};
 }

@@ -5,6 +5,7 @@
 #include "db/repository.hpp"
 #include "desktop/api/accounts.hpp"
 #include "desktop/api/routes.hpp"
+#include "desktop/app/active_account.hpp"
 #include "desktop/app/sound_settings.hpp"
 #include "desktop/audio/host.hpp"
 #include "midi/keyboard_size.hpp"
@@ -74,13 +75,16 @@ Result<AccountSettingsDto, ApiError> with_changes(const AccountSettingsDto& sett
     return std::move(*changed);
 }
 
-/// Plays with the SoundFont right away, so that one which can't be played is not stored.
-Result<void, ApiError> choose_soundfont(AppState& state, const std::optional<std::string>& path) {
+/// Plays with the SoundFont right away, so that one which can't be played is not stored. While somebody else
+/// plays it is only looked at.
+Result<void, ApiError> choose_soundfont(AppState& state, const std::optional<std::string>& path,
+                                        bool is_active) {
     std::error_code error;
     if (path && !(equal_ignoring_case(Path(*path).extension().string(), ".sf2") &&
                   std::filesystem::is_regular_file(*path, error)))
         return fail(bad_request("soundfont_path must point to an existing .sf2 file"));
-    const auto loaded = state.audio.load_soundfont(path ? Path(*path) : state.paths.builtin_soundfont());
+    const Path file = path ? Path(*path) : state.paths.builtin_soundfont();
+    const auto loaded = is_active ? state.audio.load_soundfont(file) : AudioHost::check_soundfont(file);
     if (loaded) return {};
     if (path) return fail(bad_request(loaded.error().text));
     return fail(ApiError{500, fmt::format("failed to load default soundfont: {}", loaded.error().text)});
@@ -101,17 +105,14 @@ AccountSettingsDto shown(AppState& state, const AccountSettings& row) {
     return settings;
 }
 
-u8 own_voice(const AccountSettings& row) {
-    const AccountSettingsDto settings = read_settings(row);
-    return tone_program(settings, settings.active_instrument);
-}
-
 Result<AccountSettingsDto, ApiError> change_settings(AppState& state, const std::string& id,
                                                      const json::Value& payload) {
-    const auto before = TRY(state.store.get_settings(id));
+    const AccountSettingsDto before = read_settings(TRY(state.store.get_settings(id)));
     if (!payload.is_object()) return fail(bad_request("settings payload must be a JSON object"));
     const json::Object& changes = payload.object();
-    TRY(choose_soundfont(state, TRY(with_changes(read_settings(before), changes)).soundfont_path));
+    const auto wanted = TRY(with_changes(before, changes));
+    if (wanted.soundfont_path != before.soundfont_path) // else the file may be gone: that hinders nothing
+        TRY(choose_soundfont(state, wanted.soundfont_path, state.active_account.id() == id));
 
     const auto row = TRY(state.store.change_settings(id, [&](AccountSettings& row) {
         // What was good for the settings a moment ago is good for them now: each key is checked by itself.
@@ -119,7 +120,7 @@ Result<AccountSettingsDto, ApiError> change_settings(AppState& state, const std:
         if (const auto outfit = payload[outfit_key].text())
             row.extra_json.make_object().insert_or_assign(std::string(outfit_key), *outfit);
     }));
-    apply_account_settings(state, id, own_voice(before) == own_voice(row));
+    apply_account_settings(state, id, before);
     return shown(state, row);
 }
 

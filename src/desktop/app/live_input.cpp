@@ -53,10 +53,14 @@ void hold_pedal(AppState& state, bool down) {
 void set_voice(AppState& state, u8 program) {
     state.input.voice = program;
     state.session.with([&](LiveSession* live) {
-        if (live) live->tone_program = program;
-        if (live) live->conductor.set_program(program);
+        if (live) live->set_voice(program);
         state.audio.send(SynthCommand::program_change(player_channel, program));
     });
+}
+
+u8 heard_voice(AppState& state) {
+    return state.session.with(
+        [&](const LiveSession* live) { return live ? live->tone_program : state.input.voice.load(); });
 }
 
 void hear(AppState& state, const MidiInput& input) {

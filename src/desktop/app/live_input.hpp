@@ -31,6 +31,8 @@ void hear(AppState& state, const MidiInput& input);
 
 /// The sound of what the player plays.
 void set_voice(AppState& state, u8 program);
+/// A session has a voice of its own.
+u8 heard_voice(AppState& state);
 
 struct Recording {
     InstrumentKind instrument{};

@@ -60,6 +60,11 @@ void LiveSession::advance(f64 elapsed_ms, SessionEvents& due) {
     conductor.advance(session, elapsed_ms, is_playing(), due);
 }
 
+void LiveSession::set_voice(u8 program) {
+    tone_program = program;
+    conductor.set_program(program);
+}
+
 void LiveSession::hear(PlayedInputEvent event, f64 latency_ms) {
     // Keys let go during a pause must not count as held for ever.
     if (free_play || session.finished() || (event.is_note_on && !is_playing())) return;
@@ -85,11 +90,6 @@ void silence(AppState& state) {
     state.midi.silence_output();
 }
 
-} // namespace
-
-std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next,
-                                             std::optional<std::string_view> only_of) {
-    {
 /// Else a wheel that was left bent puts the next piece out of tune.
 void centre_controls(AppState& state) {
     constexpr u8 reset_controllers = 121;
@@ -97,6 +97,11 @@ void centre_controls(AppState& state) {
     (void)state.midi.send(MidiEvent::control_change(player_channel, reset_controllers, 0));
 }
 
+} // namespace
+
+std::unique_ptr<LiveSession> replace_session(AppState& state, std::unique_ptr<LiveSession> next,
+                                             std::optional<std::string_view> only_of) {
+    {
         std::lock_guard lock(state.session.mutex_);
         LiveSession* running = state.session.live_.get();
         if (only_of && (!running || running->account_id != *only_of)) return {};
@@ -104,12 +109,12 @@ void centre_controls(AppState& state) {
         if (running) running->conductor.close(last);
         if (running) sound(state, *running, last);
         silence(state);
+        centre_controls(state);
         const u8 voice = next ? next->tone_program : state.input.voice.load();
         state.audio.send(SynthCommand::program_change(player_channel, voice));
         state.session.live_.swap(next);
     }
     state.input.let_go();
-        centre_controls(state);
     return next;
 }
 

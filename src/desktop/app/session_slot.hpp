@@ -34,6 +34,8 @@ struct LiveSession {
     bool is_playing() const { return started && !paused; }
     /// Gives what has to sound now. Call it after a change, too.
     void advance(f64 elapsed_ms, SessionEvents& due);
+    /// The sound of the player's part from now on.
+    void set_voice(u8 program);
     /// Grades what the player does, unless nothing is to be graded now.
     void hear(PlayedInputEvent event, f64 latency_ms);
     /// On these the player is heard, whatever voice the score gives them.
@@ -43,7 +45,7 @@ struct LiveSession {
     std::string account_id;
     std::string source_type, source_id;
     InstrumentKind instrument{};
-    u8 tone_program{};                  // the player's voice
+    u8 tone_program{};                  // the player's voice; while it runs, change it with set_voice()
     std::optional<u64> variant;         // the set of a designed lesson
     std::optional<WaveInfoDto> wave;    // of endless practice
     std::optional<BackingSpec> backing; // of a composed piece: what a band has to know

@@ -4,7 +4,7 @@
 #include "base/numbers.hpp"
 #include "base/text.hpp"
 #include "db/repository.hpp"
-#include "desktop/api/settings.hpp"
+#include "desktop/app/active_account.hpp"
 #include "desktop/app/ambient_player.hpp"
 #include "desktop/app/live_input.hpp"
 #include "desktop/app/session_slot.hpp"
@@ -40,13 +40,21 @@ void set_levels(AppState& state, const AccountSettingsDto& settings) {
     state.input.latency_ms = clamp_finite(settings.audio_latency_offset_ms, -250.0, 500.0, 0.0);
 }
 
-void set_voices(AppState& state, const AccountSettingsDto& settings, bool keep_voice) {
-    const u8 voice =
-        keep_voice ? state.input.voice.load() : tone_program(settings, settings.active_instrument);
-    if (voice != state.input.voice) set_voice(state, voice);
-    // Who only turns the volume in a lesson keeps the lesson's voice, but not that of a test tone.
-    state.session.with([&](const LiveSession* live) {
-        state.audio.send(SynthCommand::program_change(player_channel, live ? live->tone_program : voice));
+void set_voices(AppState& state, const AccountSettingsDto& settings,
+                const std::optional<AccountSettingsDto>& before) {
+    const u8 own_voice = tone_program(settings, settings.active_instrument);
+    if (!before || tone_program(*before, before->active_instrument) != own_voice)
+        state.input.voice = own_voice;
+    state.session.with([&](LiveSession* live) {
+        if (live && live->account_id == settings.account_id) {
+            const u8 voice = tone_program(settings, live->instrument);
+            const bool is_own =
+                live->conductor.performance().has_band() && !settings.allow_lesson_tone_override;
+            if (is_own || (before && tone_program(*before, live->instrument) != voice))
+                live->set_voice(voice);
+        }
+        state.audio.send(SynthCommand::program_change(player_channel,
+                                                      live ? live->tone_program : state.input.voice.load()));
     });
     state.music.set_sound({
         .enabled = settings.background_music_enabled,
@@ -82,18 +90,14 @@ void set_strings(AppState& state, const AccountSettingsDto& settings) {
 }
 
 /// The band of a practice that is running changes in place, without a new beginning.
-void set_band(AppState& state, const std::string& account_id, const AccountSettingsDto& settings) {
+void set_band(AppState& state, const AccountSettingsDto& settings) {
     state.session.with([&](LiveSession* live) {
-        if (!live || live->account_id != account_id) return;
+        if (!live || live->account_id != settings.account_id) return;
         live->conductor.set_levels(mix_levels(settings));
-        if (live->conductor.performance().has_band()) {
-            if (!settings.allow_lesson_tone_override) {
-                live->tone_program = tone_program(settings, live->instrument);
-                live->conductor.set_program(live->tone_program);
-            }
-            if (std::exchange(live->band_enabled, settings.band_enabled) != settings.band_enabled)
-                live->session.set_accompaniment(settings.band_enabled);
-        }
+        const bool changes =
+            std::exchange(live->band_enabled, settings.band_enabled) != settings.band_enabled;
+        if (changes && live->conductor.performance().has_band())
+            live->session.set_accompaniment(settings.band_enabled);
         SessionEvents due;
         live->advance(0, due);
         sound(state, *live, due);
@@ -106,9 +110,8 @@ void choose_audio(AppState& state, const AccountSettingsDto& settings) {
             state.audio.load_soundfont(soundfont ? Path(*soundfont) : state.paths.builtin_soundfont());
         !loaded)
         log::warn(log_target, "Could not load SoundFont: {}", loaded.error().text);
+    if (state.audio.is_headless()) return;
     const auto output = chosen(settings.audio_output_device);
-    // The audio host itself goes on looking for the one that it was given.
-    if (state.audio.is_headless() || output == state.audio.output_device()) return;
     if (const auto switched = state.audio.switch_output(output); !switched)
         log::warn(log_target, "Could not switch audio output to {}: {}",
                   output ? fmt::format("'{}'", *output) : "the system's default", switched.error().text);
@@ -131,26 +134,39 @@ void choose_midi(AppState& state, const AccountSettingsDto& settings) {
         log::warn(log_target, "Could not connect MIDI output '{}': {}", *output, connected.error().text());
 }
 
+/// None, unless the account is the active one.
+std::optional<AccountSettingsDto> active_settings(AppState& state, const std::string& account_id) {
+    if (state.active_account.id() != account_id) return {};
+    const auto row = state.store.get_settings(account_id);
+    if (row) return read_settings(*row);
+    log::warn(log_target, "No settings for account '{}': {}", account_id, row.error().message());
+    return {};
+}
+
 } // namespace
 
 MixLevels mix_levels(const AccountSettingsDto& settings) {
     return {settings.instrument_volume, settings.accompaniment_volume, settings.metronome_volume};
 }
 
-void apply_account_settings(AppState& state, const std::string& account_id, bool keep_voice) {
-    static std::mutex in_turn; // who comes last has read the newest settings
-    std::unique_lock lock(in_turn);
-    const auto row = state.store.get_settings(account_id);
-    if (!row)
-        return log::warn(log_target, "No settings for account '{}': {}", account_id, row.error().message());
-    const AccountSettingsDto settings = read_settings(*row);
-    set_levels(state, settings);
-    set_voices(state, settings, keep_voice);
-    set_strings(state, settings);
-    set_band(state, account_id, settings);
-    lock.unlock();
-    choose_audio(state, settings);
-    choose_midi(state, settings);
+void apply_account_settings(AppState& state, const std::string& account_id,
+                            const std::optional<AccountSettingsDto>& before) {
+    // Who comes last reads the newest settings. Nobody's sound waits for another one's device.
+    static std::mutex sound_in_turn, devices_in_turn;
+    {
+        std::lock_guard lock(sound_in_turn);
+        const auto settings = active_settings(state, account_id);
+        if (!settings) return;
+        set_levels(state, *settings);
+        set_voices(state, *settings, before);
+        set_strings(state, *settings);
+        set_band(state, *settings);
+    }
+    std::lock_guard lock(devices_in_turn);
+    if (const auto settings = active_settings(state, account_id)) {
+        choose_audio(state, *settings);
+        choose_midi(state, *settings);
+    }
 }
 
 } // namespace zorv

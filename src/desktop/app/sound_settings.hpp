@@ -1,21 +1,21 @@
 #pragma once
 // The one place where an account's settings become sound: volumes, voices, latency and devices.
 
+#include "desktop/api/settings.hpp"
 #include "perform/conductor.hpp"
-
-#include <string>
 
 namespace zorv {
 
 class AppState;
-struct AccountSettingsDto;
 
 MixLevels mix_levels(const AccountSettingsDto& settings);
 
-/// Makes the running program sound and listen as this account wishes. Whoever changes the active account or
-/// its settings calls it. It waits for devices, a few seconds at the most; what fails is logged and leaves
-/// the former device in place. A voice chosen since, in free play or at the keyboard, stays with
-/// `keep_voice`.
-void apply_account_settings(AppState& state, const std::string& account_id, bool keep_voice = false);
+/// Makes the running program sound and listen as this account wishes, if it is the active one. Whoever
+/// selects an account or changes its settings calls it. It waits for devices, a few seconds at the most; what
+/// fails is logged and leaves the former device in place. `before` is what a change has replaced: voices
+/// whose setting it left alone stay, even if others were chosen since, in free play, by a lesson or at the
+/// keyboard.
+void apply_account_settings(AppState& state, const std::string& account_id,
+                            const std::optional<AccountSettingsDto>& before = {});
 
 } // namespace zorv

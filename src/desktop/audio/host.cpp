@@ -135,10 +135,11 @@ void AudioHost::stay_ready() {
         impl_->owner.post([](Output& output) { output.wake(); });
 }
 
-void AudioHost::play_test_tone(u8 program, u8 key) {
+void AudioHost::play_test_tone(u8 program, u8 key, u8 own_program) {
     send(SynthCommand::program_change(0, program));
     send(SynthCommand::note_on(0, key, 96));
-    impl_->owner.post([key](Output& output) { // who may have opened a slow device for it first
+    send(SynthCommand::program_change(0, own_program)); // a note keeps the voice that it began with
+    impl_->owner.post([key](Output& output) {           // who may have opened a slow device for it first
         output.send_later(SynthCommand::note_off(0, key), Output::Clock::now() + 300ms);
     });
 }
@@ -165,6 +166,11 @@ Result<void, AudioError> AudioHost::load_soundfont(const Path& file) {
             return true;
         });
     if (!done) return fail(no_answer());
+    return {};
+}
+
+Result<void, AudioError> AudioHost::check_soundfont(const Path& file) {
+    TRY(load_synth(file));
     return {};
 }
 

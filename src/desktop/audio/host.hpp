@@ -43,8 +43,8 @@ public:
     /// Somebody may want sound any moment. When nobody has called this or sent anything for a while, the
     /// device is let go, so that the computer can sleep; the next call opens it again.
     void stay_ready();
-    /// On channel 0, for 300 ms.
-    void play_test_tone(u8 program, u8 key);
+    /// On the player's channel, for 300 ms. What they play meanwhile has `own_program`.
+    void play_test_tone(u8 program, u8 key, u8 own_program);
 
     /// Milliseconds since the start, as the player hears them. Never goes back and never jumps, whatever the
     /// devices do.
@@ -56,6 +56,8 @@ public:
     Result<void, AudioError> switch_output(std::optional<std::string> device);
     /// Does nothing when this very file is loaded already. A failure leaves the old one playing.
     Result<void, AudioError> load_soundfont(const Path& file);
+    /// Whether the file could be played. What plays now goes on.
+    static Result<void, AudioError> check_soundfont(const Path& file);
 
     void set_monitor(MonitorSettings settings);
     /// The monitor plays what the newest input delivers; none ends it.

@@ -56,7 +56,7 @@ Output::Output(std::shared_ptr<AudioShared> shared, std::shared_ptr<AudioDevices
 
 Result<void, std::string> Output::switch_to(const std::optional<std::string>& device) {
     if (!devices_) return shared_->set_device(device), Result<void, std::string>();
-    if (stream_ && device == shared_->device() && playing_ == find(device)) return {};
+    if (stream_ && device == shared_->device()) return {}; // check() returns to it when it is back
     close();
     refusals_ = 0;
     TRY(open(device));
