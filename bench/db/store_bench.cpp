@@ -113,7 +113,8 @@ BENCHMARK(ListLatestAttempts)->Unit(benchmark::kMillisecond);
 
 void PracticeToday(benchmark::State& state) {
     School& s = school();
-    for (auto _ : state) benchmark::DoNotOptimize(s.store->practice_ms(s.next_account(), utc_day(now())));
+    const Instant end = now(), begin = end - std::chrono::days(1);
+    for (auto _ : state) benchmark::DoNotOptimize(s.store->practice_ms(s.next_account(), begin, end));
 }
 BENCHMARK(PracticeToday)->Unit(benchmark::kMillisecond);
 

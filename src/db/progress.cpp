@@ -136,13 +136,27 @@ DbResult<std::optional<PerformanceAttempt>> Repository::best_race(std::string_vi
     });
 }
 
-DbResult<i64> Repository::practice_ms(std::string_view account_id, Day day) {
+DbResult<std::optional<PerformanceAttempt>> Repository::latest_take(std::string_view account_id,
+                                                                    std::string_view mode,
+                                                                    std::string_view instrument, i64 place) {
+    return database_->read([&](Connection& db) {
+        ensure_account(db, account_id);
+        return db.find<PerformanceAttempt>(
+            select<PerformanceAttempt>(
+                "WHERE rowid = (SELECT rowid FROM performance_attempts INDEXED BY idx_attempts_outcomes "
+                "WHERE account_id = ?1 AND mode = ?2 AND instrument = ?3 ORDER BY recorded_at DESC LIMIT 1 "
+                "OFFSET ?4)"),
+            account_id, mode, instrument, place);
+    });
+}
+
+DbResult<i64> Repository::practice_ms(std::string_view account_id, Instant from, Instant to) {
     return database_->read([&](Connection& db) {
         return *db.find<i64>(R"sql(
             SELECT IFNULL(SUM(MAX(0, MIN(?4, CAST(IFNULL(json_extract(breakdown_json, '$.played_ms'), 0) AS INTEGER)))), 0)
             FROM performance_attempts
             WHERE account_id = ?1 AND recorded_at >= ?2 AND recorded_at < ?3 AND json_valid(breakdown_json))sql",
-                             account_id, day, day + std::chrono::days(1), longest_take_ms);
+                             account_id, from, to, longest_take_ms);
     });
 }
 

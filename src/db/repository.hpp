@@ -74,9 +74,12 @@ public:
     DbResult<std::optional<PerformanceAttempt>> best_race(std::string_view account_id,
                                                           std::string_view source_id,
                                                           std::string_view instrument, i64 place);
-    /// Milliseconds practised on that UTC day, a take counting for half an hour at most. 0 for an unknown
-    /// account.
-    DbResult<i64> practice_ms(std::string_view account_id, Day day);
+    /// The last take of a mode on an instrument, however old. Place 0 is the newest, 1 the one before.
+    DbResult<std::optional<PerformanceAttempt>>
+    latest_take(std::string_view account_id, std::string_view mode, std::string_view instrument, i64 place);
+    /// Milliseconds practised from one moment to another, a take counting for half an hour at most. 0 for an
+    /// unknown account.
+    DbResult<i64> practice_ms(std::string_view account_id, Instant from, Instant to);
 
     // Songs. An account sees the built-in ones and its own, with its own hand configuration.
     DbResult<std::vector<LibrarySong>> list_songs(std::string_view account_id,

@@ -54,6 +54,8 @@ protected:
 } // namespace
 
 TEST_F(AccountData, SettingsChangedByManyAtOnceAreAllKept) {
+    const auto count = [&] { return value_of(store->get_settings(ada)).extra_json.object().size(); };
+    const std::size_t before = count();
     std::vector<std::jthread> writers;
     for (int writer = 0; writer < 4; ++writer)
         writers.emplace_back([&, writer] {
@@ -63,7 +65,7 @@ TEST_F(AccountData, SettingsChangedByManyAtOnceAreAllKept) {
                 }));
         });
     writers.clear();
-    EXPECT_EQ(value_of(store->get_settings(ada)).extra_json.object().size(), 200);
+    EXPECT_EQ(count(), before + 200);
     EXPECT_EQ(error_of(store->change_settings("nobody", [](AccountSettings&) {})),
               "record not found: settings for account 'nobody'");
 }
@@ -160,16 +162,16 @@ TEST_F(AccountData, SongsKeepTheirBestWhateverIsPlayedSince) {
     EXPECT_EQ(results[0].stars, 3);
 }
 
-TEST_F(AccountData, PracticeTimeCountsTheTakesOfTheUtcDay) {
-    const Day day = utc_day(monday);
-    take("a", Instant(day), R"({"played_ms": 90000})");
-    take("a", Instant(day) + 24 * hour - std::chrono::nanoseconds(1), R"({"played_ms": 5000000})");
-    take("a", Instant(day) + 24 * hour, R"({"played_ms": 7})");
+TEST_F(AccountData, PracticeTimeCountsTheTakesOfADay) {
+    const Instant begin = monday - hour, end = begin + 24 * hour;
+    take("a", begin, R"({"played_ms": 90000})");
+    take("a", end - std::chrono::milliseconds(1), R"({"played_ms": 5000000})");
+    take("a", end, R"({"played_ms": 7})");
     take("a", monday, R"({"played_ms": -5})");
     take("a", monday, "{}");
     take("a", monday, "no json");
-    EXPECT_EQ(value_of(store->practice_ms(ada, day)), 90'000 + 1'800'000);
-    EXPECT_EQ(value_of(store->practice_ms("nobody", day)), 0);
+    EXPECT_EQ(value_of(store->practice_ms(ada, begin, end)), 90'000 + 1'800'000);
+    EXPECT_EQ(value_of(store->practice_ms("nobody", begin, end)), 0);
     for (const auto& [ms, clamped] : {std::pair(-5.0, 0), {NAN, 0}, {1.5, 2}, {1e12, 1'800'000}})
         EXPECT_EQ(clamp_practice_ms(ms), clamped);
 }

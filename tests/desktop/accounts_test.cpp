@@ -114,9 +114,17 @@ TEST_F(Accounts, TravelAsABundle) {
 }
 
 TEST_F(Accounts, HaveQuestsAndAStreak) {
+    // Where it is another day than in Greenwich.
+    const bool is_morning = now() - utc_day(now()) < std::chrono::hours(12);
+    ::setenv("TZ", is_morning ? "WEST12" : "EAST-12", 1);
+    const Day today = wall_day(now()).day;
+    ASSERT_NE(today, utc_day(now()));
+
     const std::string ada = new_account();
-    EXPECT_EQ(value("GET /api/quests/" + ada).array().size(), 3);
-    state->store.advance_quests(ada, utc_day(now()), {.precise = true}).value();
+    const json::Value quests = value("GET /api/quests/" + ada);
+    ASSERT_EQ(quests.array().size(), 3);
+    EXPECT_EQ(text(quests[0]["quest_date"]), day_text(today));
+    state->store.advance_quests(ada, today, {.precise = true}).value();
     const std::string claim = "POST /api/quests/" + ada + "/q_precision_88/claim";
     EXPECT_EQ(value(claim)["account"]["coins"], json::Value(75));
     EXPECT_THAT(ask(claim), StartsWith("400"));
@@ -127,7 +135,12 @@ TEST_F(Accounts, HaveQuestsAndAStreak) {
     EXPECT_EQ(value("PUT /api/streak/" + ada, R"({"pressure":null})")["pressure"], json::Value(true));
 
     add_take(ada, "lesson", "u1_l1", 90, R"({"played_ms":90000})");
-    EXPECT_THAT(ask("GET /api/practice-today/" + ada), HasSubstr(R"("practice_ms":90000)"));
+    EXPECT_EQ(ask("GET /api/practice-today/" + ada),
+              fmt::format(R"(200 {{"date":"{}","practice_ms":90000}})", day_text(today)));
+
+    state->store.add_rewards(ada, 0, 0, today - std::chrono::days(30)).value();
+    EXPECT_EQ(value("GET /api/accounts")[0]["current_streak_days"], json::Value(0)) << "it broke long ago";
+    ::unsetenv("TZ");
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "desktop/api/accounts.hpp"
 
+#include "base/numbers.hpp"
 #include "db/repository.hpp"
 #include "desktop/api/curriculum.hpp"
 #include "desktop/api/parameters.hpp"
@@ -122,6 +123,7 @@ Result<Response, ApiError> register_account(AppState& state, const RegisterReque
 AccountDto account_dto(AppState& state, const Account& account) {
     const auto settings = state.store.get_settings(account.id);
     const auto outfit = settings ? settings->extra_json[outfit_key].text() : std::nullopt;
+    const auto streak = streak_of(state, account.id);
     return {
         .id = account.id,
         .username = account.username,
@@ -134,10 +136,18 @@ AccountDto account_dto(AppState& state, const Account& account) {
         .xp_total = account.xp,
         .level = account.level,
         .coins = account.coins,
-        .current_streak_days = account.current_streak,
+        .current_streak_days = streak ? saturate<i32>(streak->current) : account.current_streak,
         .longest_streak_days = account.longest_streak,
         .last_practice_date = account.last_practice_date,
     };
+}
+
+Result<StreakWeek, ApiError> streak_of(AppState& state, const std::string& account_id) {
+    const WallDay today = wall_day(now());
+    const auto streak = TRY(state.store.streak_for_account(account_id, today));
+    const auto settings = state.store.get_settings(account_id);
+    const bool child = settings && settings->extra_json["child_profile"].boolean().value_or(false);
+    return streak_week(streak, today.day, child);
 }
 
 Result<Account, ApiError> require_account(AppState& state, std::string_view id) {

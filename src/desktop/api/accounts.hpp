@@ -1,6 +1,7 @@
 #pragma once
 // An account as every answer shows it.
 
+#include "core/streak.hpp"
 #include "db/records.hpp"
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
@@ -23,6 +24,9 @@ JSON_RECORD(AccountDto, KEY(id), KEY(username), KEY(is_admin), KEY(display_name)
             KEY(current_streak_days), KEY(longest_streak_days), KEY(last_practice_date))
 
 AccountDto account_dto(AppState& state, const Account& account);
+
+/// As it stands today: a streak that broke since the last practice is over.
+Result<StreakWeek, ApiError> streak_of(AppState& state, const std::string& account_id);
 
 /// 404 when there is none.
 Result<Account, ApiError> require_account(AppState& state, std::string_view id);

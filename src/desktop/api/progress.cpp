@@ -29,14 +29,20 @@ struct StreakPrefsRequest {
 };
 JSON_RECORD(StreakPrefsRequest, KEY(weekly_target, Dflt), KEY(pressure, Dflt))
 
-Day quest_day() { return utc_day(now()); }
+Day today() { return wall_day(now()).day; }
 
-Result<StreakWeek, ApiError> streak_of(AppState& state, const std::string& account_id) {
-    const WallDay today = wall_day(now());
-    const auto streak = TRY(state.store.streak_for_account(account_id, today));
-    const auto settings = state.store.get_settings(account_id);
-    const bool child = settings && settings->extra_json["child_profile"].boolean().value_or(false);
-    return streak_week(streak, today.day, child);
+/// As the learner's clock shows it.
+Instant midnight(Day day) {
+    const auto offset = [](Instant moment) {
+        return std::chrono::minutes(wall_day(moment).minutes_ahead.value_or(0));
+    };
+    return day - offset(day - offset(day)); // summer time may begin or end later in the night
+}
+
+Result<PracticeDayDto, ApiError> practice_today(AppState& state, const std::string& account_id) {
+    const Day day = today();
+    const Instant end = midnight(day + std::chrono::days(1));
+    return PracticeDayDto{day, TRY(state.store.practice_ms(account_id, midnight(day), end))};
 }
 
 } // namespace
@@ -44,19 +50,16 @@ Result<StreakWeek, ApiError> streak_of(AppState& state, const std::string& accou
 void add_progress_routes(Router& router, AppState& state) {
     router.get("/api/quests/:account_id",
                [&](const Request& request) -> Result<std::vector<DailyQuest>, ApiError> {
-                   return TRY(state.store.ensure_daily_quests(request.param("account_id"), quest_day()));
+                   return TRY(state.store.ensure_daily_quests(request.param("account_id"), today()));
                });
     router.post("/api/quests/:account_id/:quest_id/claim",
                 [&](const Request& request) -> Result<QuestListDto, ApiError> {
-                    auto [account, quests] = TRY(state.store.claim_quest(
-                        request.param("account_id"), quest_day(), request.param("quest_id")));
+                    auto [account, quests] = TRY(state.store.claim_quest(request.param("account_id"), today(),
+                                                                         request.param("quest_id")));
                     return QuestListDto{account_dto(state, account), std::move(quests)};
                 });
-    router.get(
-        "/api/practice-today/:account_id", [&](const Request& request) -> Result<PracticeDayDto, ApiError> {
-            const Day today = quest_day();
-            return PracticeDayDto{today, TRY(state.store.practice_ms(request.param("account_id"), today))};
-        });
+    router.get("/api/practice-today/:account_id",
+               [&](const Request& request) { return practice_today(state, request.param("account_id")); });
 
     router.get("/api/streak/:account_id",
                [&](const Request& request) { return streak_of(state, request.param("account_id")); });

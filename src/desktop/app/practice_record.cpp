@@ -181,7 +181,7 @@ Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun 
     // Before the achievements, which look at the rating.
     if (run.match) result.competitive_result = TRY(record_match(state, std::move(*run.match)));
     if (is_played) {
-        TRY(state.store.advance_quests(run.account_id, utc_day(time),
+        TRY(state.store.advance_quests(run.account_id, wall_day(time).day,
                                        {.accurate_notes = saturate<i32>(summary.hits()),
                                         .completed = summary.passed,
                                         .precise = summary.accuracy_pct >= 88}));
