@@ -70,6 +70,23 @@ TEST_F(ComposedPractice, AWaveAnswersToTheOneBefore) {
     EXPECT_EQ(third["targeted_pitches"][0], json::Value(missed));
 }
 
+TEST_F(ComposedPractice, ALearnerIsKnownAfterALongTimeOnOtherInstruments) {
+    start_wave(1);
+    play_well();
+    finish();
+    add_take(ada, "endless_practice", "", 90, R"({"learner":"damaged"})");
+    PerformanceAttempt other;
+    other.account_id = ada;
+    other.mode = "endless_practice";
+    other.instrument = "guitar";
+    other.recorded_at = now() + std::chrono::hours(1);
+    for (int i = 0; i < 301; ++i) EXPECT_TRUE(state->store.insert_attempt(other));
+    const auto memory = practice_memory(state->store, ada, InstrumentKind::Piano);
+    ASSERT_TRUE(memory->learner);
+    EXPECT_EQ(memory->heard.size(), memory->learner->fingerprints.size());
+    EXPECT_FALSE(practice_memory(state->store, ada, InstrumentKind::Guitar)->learner);
+}
+
 TEST_F(ComposedPractice, AStretchPaysMoreAndOnlyAFinishIsRemembered) {
     start_wave(8);
     ask("POST /api/session/stop");

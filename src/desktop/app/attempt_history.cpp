@@ -57,10 +57,16 @@ PracticeMemory remember(const std::vector<PerformanceAttempt>& attempts, Instrum
             if (const auto value = fingerprint.whole()) memory.heard.push_back(*value);
     }
     std::ranges::reverse(memory.heard);
-    if (memory.learner)
-        memory.heard.insert(memory.heard.end(), memory.learner->fingerprints.begin(),
-                            memory.learner->fingerprints.end());
     return memory;
+}
+
+DbResult<std::optional<LearnerState>> newest_learner(Repository& store, std::string_view account_id,
+                                                     InstrumentKind instrument) {
+    for (i64 place = 0;; ++place) {
+        const auto wave = TRY(store.latest_take(account_id, "endless_practice", id(instrument), place));
+        if (!wave) return std::nullopt;
+        if (auto learner = read_breakdown<Learned>(*wave).learner) return learner; // else it is damaged
+    }
 }
 
 } // namespace
@@ -108,6 +114,11 @@ DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view acc
         memory = remember(TRY(store.list_attempts(account_id, {}, takes)), instrument);
         if (memory.learner) break;
     }
+    // After a long time on other instruments, too.
+    if (!memory.learner) memory.learner = TRY(newest_learner(store, account_id, instrument));
+    if (memory.learner)
+        memory.heard.insert(memory.heard.end(), memory.learner->fingerprints.begin(),
+                            memory.learner->fingerprints.end());
     return memory;
 }
 

@@ -36,10 +36,10 @@ DbResult<u32> rival_losses_in_a_row(Repository& store, std::string_view account_
 DbResult<std::optional<PlayedSet>> last_set(Repository& store, std::string_view account_id,
                                             std::string_view lesson_id);
 
-/// What an account's last 300 takes on an instrument tell those who compose for it.
+/// What an account's takes on an instrument tell those who compose for it.
 struct PracticeMemory {
-    std::optional<LearnerState> learner; // of endless practice, as the last wave left it
-    std::vector<u64> heard;              // fingerprints of composed pieces of all kinds, oldest first
+    std::optional<LearnerState> learner; // of endless practice, as the last wave left it, however long ago
+    std::vector<u64> heard; // fingerprints of composed pieces among the last 300 takes, oldest first
 };
 DbResult<PracticeMemory> practice_memory(Repository& store, std::string_view account_id,
                                          InstrumentKind instrument);
