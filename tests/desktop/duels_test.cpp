@@ -38,6 +38,9 @@ struct Duels : ApiTest {
     json::Value stop(const std::string& how = "") const {
         return value("POST /api/session/stop" + how)["competitive_result"];
     }
+    f64 shown_rating() const {
+        return *value("GET /api/competitive/" + ada + "/piano")["rating"]["rating_mu"].number();
+    }
     CompetitiveRating rating() { return state->store.rating_or_default(ada, "piano").value(); }
     std::size_t matches() { return state->store.list_matches(ada, "piano", 99)->size(); }
 
@@ -45,13 +48,13 @@ struct Duels : ApiTest {
 };
 
 TEST_F(Duels, ARankedWinCountsEverywhereAtOnce) {
+    const f64 before = shown_rating();
+    EXPECT_EQ(before, 900) << "what the course tells about a newcomer";
     const json::Value started = start_ranked();
     EXPECT_EQ(started["ranked"], json::Value(true));
     EXPECT_EQ(started["bot"]["display_name"], json::Value("[BOT] Half-Asleep Bramble"));
     EXPECT_EQ(started["match_rules"]["draw_margin"], json::Value(8));
     EXPECT_THAT(*started["score"]["title"].text(), StartsWith("Sight-Reading Duel: "));
-    const f64 before = rating().mu;
-    EXPECT_EQ(before, 900); // what the course tells about a newcomer
     EXPECT_EQ(state->telemetry_frame().bot_live_score, 0u);
 
     play_well();
@@ -64,13 +67,23 @@ TEST_F(Duels, ARankedWinCountsEverywhereAtOnce) {
     EXPECT_EQ(verdict["rival"]["total"], json::Value(*frame.bot_live_score));
     EXPECT_EQ(match["player_score"], verdict["player"]["total"]);
     EXPECT_THAT(json::compact(result["newly_unlocked_achievements"]), HasSubstr("Sight-Read Victor"));
-    EXPECT_GT(rating().mu, before);
-    EXPECT_EQ(match["rating_after"], json::Value(rating().mu));
+    EXPECT_EQ(match["rating_before"], json::Value(before));
+    EXPECT_GT(shown_rating(), before);
+    EXPECT_EQ(match["rating_after"], json::Value(shown_rating()));
     EXPECT_EQ(rating().wins, 1);
     const json::Value profile = value("GET /api/competitive/" + ada + "/piano");
     EXPECT_EQ(profile["matches"][0], match);
     EXPECT_THAT(state->store.list_attempts(ada, {}, 1)->front().breakdown_json,
                 AllOf(HasSubstr(R"("rival_outcome":"win")"), HasSubstr(R"("ghost":null)")));
+}
+
+TEST_F(Duels, AnAssessmentIsWhereTheRatingBegins) {
+    value("POST /api/accounts/" + ada + "/placement",
+          R"({"instrument":"piano","target_unit_order":3,"assessed_rating_mu":1700})");
+    EXPECT_EQ(shown_rating(), 1700);
+    start_ranked();
+    play_well();
+    EXPECT_EQ(finish()["competitive_result"]["rating_before"], json::Value(1700.0));
 }
 
 TEST_F(Duels, WhoLeavesHasLostOnce) {

@@ -70,9 +70,13 @@ std::vector<BotDto> list_bots() {
 
 Result<std::vector<LeaderboardRowDto>, ApiError> leaderboard(AppState& state, InstrumentKind instrument) {
     std::vector<LeaderboardRowDto> rows;
-    for (const LeaderboardEntry& player : TRY(state.store.leaderboard(id(instrument))))
-        rows.push_back(
-            {player.account_id, player.name, player.mu, player.rd, player.wins, player.losses, false});
+    for (const LeaderboardEntry& player : TRY(state.store.leaderboard(id(instrument)))) {
+        const CompetitiveRating rating{
+            player.account_id,     player.instrument, player.mu,     player.rd,    player.vol,
+            player.matches_played, player.wins,       player.losses, player.draws, {}};
+        rows.push_back({player.account_id, player.name, TRY(match_mu(state, rating)), player.rd, player.wins,
+                        player.losses, false});
+    }
     for (const Opponent& bot : opponents())
         rows.push_back({bot.id, bot.display_name, bot.rating_mu, bot.rating_rd, 0, 0, true});
     std::ranges::stable_sort(rows, std::greater{}, &LeaderboardRowDto::rating_mu); // a player before a bot
@@ -81,9 +85,10 @@ Result<std::vector<LeaderboardRowDto>, ApiError> leaderboard(AppState& state, In
 
 Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std::string& account_id,
                                                      InstrumentKind instrument) {
-    const auto rating = TRY(state.store.rating_or_default(account_id, id(instrument)));
+    auto rating = TRY(state.store.rating_or_default(account_id, id(instrument)));
+    rating.mu = TRY(match_mu(state, rating));
     const auto matches = TRY(state.store.list_matches(account_id, id(instrument), 50));
-    f64 peak = std::max(1200.0, rating.mu);
+    f64 peak = rating.mu;
     CompetitiveDto profile;
     for (const CompetitiveMatch& match : matches) {
         peak = std::max({peak, match.mu_before, match.mu_after});

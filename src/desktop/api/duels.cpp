@@ -35,17 +35,12 @@ Result<MatchSetupRequest, ApiError> match_setup(const StartSessionRequest& reque
     return match;
 }
 
-/// The first ranked match begins with what the player's practice tells about them.
-Result<f64, ApiError> ranked_mu(AppState& state, const Wish& wish, f64 skill_mu) {
-    CompetitiveRating rating =
-        TRY(state.store.rating_or_default(wish.account.id, id(wish.request.instrument)));
-    if (rating.matches_played > 0 || rating.mu == skill_mu) return rating.mu;
-    rating.mu = skill_mu;
-    return TRY(state.store.save_rating(std::move(rating))).mu;
+Result<f64, ApiError> rating_of(AppState& state, const Wish& wish) {
+    return match_mu(state, TRY(state.store.rating_or_default(wish.account.id, id(wish.request.instrument))));
 }
 
 /// Both play under the same conditions, from the first bar to the last.
-std::unique_ptr<LiveSession> open_match(const Wish& wish, DuelSetup setup, Duel duel) {
+Opened open_match(AppState& state, const Wish& wish, DuelSetup setup, Duel duel) {
     SessionConfig config = wish.request.config;
     config.tempo_factor = 1;
     config.mode = PracticeMode::Continuous;
@@ -58,6 +53,7 @@ std::unique_ptr<LiveSession> open_match(const Wish& wish, DuelSetup setup, Duel 
     try_to_accompany(*live, wish, MatchPiece{*live->backing});
     duel.kind = setup.kind;
     duel.seed = wish.seed;
+    duel.player_mu = TRY(rating_of(state, wish));
     duel.opponent = std::move(setup.opponent);
     duel.run = std::move(setup.run);
     live->duel = std::move(duel);
@@ -67,7 +63,7 @@ std::unique_ptr<LiveSession> open_match(const Wish& wish, DuelSetup setup, Duel 
 Opened open_weekly_run(AppState& state, const Wish& wish) {
     const WeeklyContext context = TRY(weekly_context(state, wish.account.id, wish.request.instrument));
     const WeeklyChallengeRow week = this_week(context);
-    return open_match(wish, weekly_duel(context, week), {.week = week});
+    return open_match(state, wish, weekly_duel(context, week), {.week = week});
 }
 
 /// The player's best run, if its duel can be had again.
@@ -78,8 +74,8 @@ Result<std::unique_ptr<LiveSession>, ApiError> open_ghost_race(AppState& state, 
     auto setup = repeat_duel(wanted, ghost->recipe);
     if (!setup) return nullptr;
     ghost->recipe.candidate = setup->piece.candidate;
-    return open_match({wish.account, wish.settings, wish.request, ghost->recipe.seed}, std::move(*setup),
-                      {.recipe = ghost->recipe, .ghost = std::move(ghost->run)});
+    return open_match(state, {wish.account, wish.settings, wish.request, ghost->recipe.seed},
+                      std::move(*setup), {.recipe = ghost->recipe, .ghost = std::move(ghost->run)});
 }
 
 } // namespace
@@ -107,7 +103,7 @@ Opened open_duel(AppState& state, const Wish& wish) {
         .tuning = own_tuning(settings, request.instrument),
         .learned_skills = standing.learned_skills,
         .opponent = match.opponent,
-        .player_mu = ranked ? TRY(ranked_mu(state, wish, standing.skill_mu)) : standing.skill_mu,
+        .player_mu = ranked ? TRY(rating_of(state, wish)) : standing.skill_mu,
         .seed = seed,
         .ranked = ranked,
     };
@@ -119,7 +115,7 @@ Opened open_duel(AppState& state, const Wish& wish) {
     if (!setup) return fail(ApiError{404, "opponent not found"});
     Duel duel;
     if (!ranked) duel.recipe = recipe_of(wanted, setup->piece);
-    auto live = open_match(wish, std::move(*setup), std::move(duel));
+    auto live = TRY(open_match(state, wish, std::move(*setup), std::move(duel)));
     live->ranked = ranked;
     return live;
 }

@@ -58,4 +58,14 @@ Result<CourseStanding, ApiError> course_standing(AppState& state, std::string_vi
     return standing;
 }
 
+bool is_known(const CompetitiveRating& rating) {
+    return rating.matches_played > 0 || rating.mu != CompetitiveRating().mu;
+}
+
+Result<f64, ApiError> match_mu(AppState& state, const CompetitiveRating& rating) {
+    if (is_known(rating)) return rating.mu;
+    const auto instrument = parse_instrument(rating.instrument).value_or(InstrumentKind::Piano);
+    return TRY(course_standing(state, rating.account_id, instrument)).skill_mu;
+}
+
 } // namespace zorv

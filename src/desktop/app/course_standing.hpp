@@ -3,6 +3,7 @@
 
 #include "curriculum/records.hpp"
 #include "curriculum/skills.hpp"
+#include "db/records.hpp"
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
 
@@ -27,5 +28,10 @@ struct CourseStanding {
 };
 Result<CourseStanding, ApiError> course_standing(AppState& state, std::string_view account_id,
                                                  InstrumentKind instrument);
+
+/// Whether a rating was played for or assessed. The store gives everybody one.
+bool is_known(const CompetitiveRating& rating);
+/// The rating in matches. While it is unknown, it is what the course tells.
+Result<f64, ApiError> match_mu(AppState& state, const CompetitiveRating& rating);
 
 } // namespace zorv

@@ -22,6 +22,7 @@ struct Duel {
     Opponent opponent{};
     std::optional<RivalRun> run{}; // none where the rival plays in the score itself
     u64 seed{};
+    f64 player_mu{};                          // the learner's rating as the duel began
     std::optional<WeeklyChallengeRow> week{}; // whose race this run counts in
     std::optional<DuelRecipe> recipe{};       // of a duel that can be raced again
     std::optional<GhostRunDto> ghost{};       // the player's own earlier run on this piece

@@ -2,6 +2,7 @@
 
 #include "base/random.hpp"
 #include "db/repository.hpp"
+#include "desktop/app/course_standing.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "engine/rating.hpp"
 
@@ -69,6 +70,7 @@ PlayedMatch match_of(const LiveSession& live, const SessionSummary& summary, con
                             .player_accuracy = summary.accuracy_pct,
                             .opponent_accuracy = duel.run->summary.accuracy_pct,
                             .outcome = std::string(json::name(verdict.outcome)),
+                            .mu_before = duel.player_mu,
                             .breakdown_json = json::compact(breakdown),
                             .played_at = now()};
     return {std::move(record), duel.opponent.rating_rd, live.ranked};
@@ -79,6 +81,7 @@ Result<MatchRecordDto, ApiError> record_match(AppState& state, PlayedMatch match
     const std::scoped_lock lock(turn);
     CompetitiveMatch& record = match.record;
     CompetitiveRating rating = TRY(state.store.rating_or_default(record.account_id, record.instrument));
+    if (!is_known(rating)) rating.mu = record.mu_before;
     record.mu_before = record.mu_after = rating.mu;
     record.rd_before = record.rd_after = rating.rd;
     if (!match.ranked || record.outcome == json::name(MatchOutcome::NoContest)) return match_record(record);

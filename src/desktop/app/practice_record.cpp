@@ -131,7 +131,7 @@ Result<AchievementStats, ApiError> achievement_stats(AppState& state, const Acco
     for (const InstrumentKind instrument : all_instruments) {
         const auto rating = TRY(state.store.rating_or_default(account.id, id(instrument)));
         stats.ranked_wins += saturate<u32>(rating.wins);
-        stats.best_rating = std::max(stats.best_rating, rating.mu);
+        if (rating.matches_played > 0) stats.best_rating = std::max(stats.best_rating, rating.mu);
     }
     for (const LibrarySong& song : TRY(state.store.list_songs(account.id)))
         stats.imported_songs += song.owner_account_id == account.id;
