@@ -203,6 +203,18 @@ TrailPosition trail_position(const CourseManifest& course, const Completed& comp
     return TrailWalk(course, completed_lessons, experience).position();
 }
 
+const LessonDef* next_on_trail(const CourseManifest& course, std::string_view lesson_id) {
+    const auto ends_here = [&](const UnitDef& unit) {
+        return !unit.lessons.empty() && unit.lessons.back().id == lesson_id;
+    };
+    const auto ended = std::ranges::find_if(course.units, ends_here);
+    if (ended == course.units.end()) return nullptr;
+    const auto next = std::find_if(ended + 1, course.units.end(), [](const UnitDef& unit) {
+        return !unit.optional && !unit.lessons.empty();
+    });
+    return next == course.units.end() ? nullptr : &next->lessons.front();
+}
+
 bool has_design(const UnitDef& unit) {
     return std::ranges::any_of(unit.lessons,
                                [](const LessonDef& lesson) { return lesson.design.has_value(); });

@@ -31,6 +31,9 @@ TrailPosition trail_position(const CourseManifest& course, const std::set<std::s
                              std::string_view experience);
 
 bool has_design(const UnitDef& unit);
+/// When the lesson ends its unit: the first lesson of the next unit that everybody walks through. Else null.
+const LessonDef* next_on_trail(const CourseManifest& course, std::string_view lesson_id);
+
 bool has_design_or_first_unit(const UnitDef& unit); // also the first six units of the older piano course
 bool is_completed(const UnitDef& unit, const std::set<std::string>& completed_lessons);
 

@@ -68,7 +68,8 @@ TEST_F(Practice, ALessonWellPlayedPaysAndOpensTheNext) {
     EXPECT_EQ(value("GET /api/quests/" + ada)[2]["progress"], json::Value(1));
     EXPECT_EQ(ask("POST /api/session/finish"), R"(400 {"error":"no active session to finish"})");
 
-    EXPECT_EQ(play("u1_l2")["newly_unlocked_lessons"], json::Value(json::Array{}));
+    EXPECT_EQ(play("u1_l2")["newly_unlocked_lessons"], json::Value(json::Array{"Lesson u3_l1"}))
+        << "the trail goes on, past an optional unit";
     EXPECT_THAT(ask("GET /api/curriculum/piano?account_id=" + ada),
                 HasSubstr(R"("lesson_id":"u3_l1","status":"unlocked")"))
         << "the next unit";
@@ -104,6 +105,17 @@ TEST_F(Practice, ATryGivesWhatItWasWorthAndTakesNothing) {
     EXPECT_EQ(standing_after(87), "completed, crown 1, 1 stars, 1 days; quests 1 0");
     EXPECT_EQ(standing_after(95), "completed, crown 2, 2 stars, 1 days; quests 2 1");
     EXPECT_EQ(standing_after(0), "completed, crown 2, 2 stars, 1 days; quests 2 1");
+}
+
+TEST_F(Practice, APlacementIsNoTake) {
+    value("POST /api/accounts/" + ada + "/placement",
+          R"({"instrument":"piano","target_unit_order":3,"assessed_rating_mu":1700})");
+    const json::Value first = play("u1_l1");
+    EXPECT_EQ(first.find("replay"), nullptr);
+    EXPECT_GT(first["summary"]["xp_earned"].whole(), 0U);
+    EXPECT_THAT(json::compact(first["newly_unlocked_achievements"]), Not(HasSubstr("Rising Contender")))
+        << "no match was played";
+    EXPECT_NE(play("u1_l1").find("replay"), nullptr);
 }
 
 TEST_F(Practice, CountsFailedTriesButNoDemonstration) {

@@ -77,7 +77,7 @@ LessonProgress passed_by_placement(const LessonDef& lesson, Instant time) {
     row.best_accuracy = 85;
     row.best_score = 850;
     row.stars = 2;
-    row.crown_level = row.attempts = 1;
+    row.crown_level = 1;
     row.last_attempted_at = row.completed_at = time;
     return row;
 }

@@ -1,6 +1,7 @@
 #include "desktop/app/practice_record.hpp"
 
 #include "base/numbers.hpp"
+#include "curriculum/trail.hpp"
 #include "db/repository.hpp"
 #include "desktop/api/curriculum.hpp"
 #include "desktop/app/attempt_history.hpp"
@@ -46,7 +47,7 @@ PerformanceAttempt attempt_of(const PracticeRun& run, Instant time) {
 
 /// Takes from the summary what a lesson does not pay again.
 std::optional<ReplayInfoDto> pay_less(const LessonProgress& before, SessionSummary& summary) {
-    if (!before.completed) return {};
+    if (!before.completed || before.attempts == 0) return {}; // a placement's credit has paid nothing
     if (summary.coins_earned > 0) summary.coins_earned = std::max(summary.coins_earned / 2, 1U);
     ReplayInfoDto replay{
         .improved = summary.stars > before.stars ||
@@ -66,16 +67,26 @@ Result<std::vector<std::string>, ApiError> open_next_lessons(AppState& state, co
     for (const LessonProgress& lesson : progress)
         if (lesson.unlocked || lesson.completed) open.insert(lesson.lesson_id);
 
-    std::vector<std::string> ids, titles;
-    for (const UnitDef& unit : state.courses[run.instrument].units)
+    const CourseManifest& course = state.courses[run.instrument];
+    std::vector<const LessonDef*> opened;
+    for (const UnitDef& unit : course.units)
         for (const LessonDef& lesson : unit.lessons) {
             const auto is_completed = [&](const std::string& id) { return completed.contains(id); };
             if (lesson.prerequisites.empty() || open.contains(lesson.id) ||
                 !std::ranges::all_of(lesson.prerequisites, is_completed))
                 continue;
-            ids.push_back(lesson.id);
-            titles.push_back(lesson.title);
+            opened.push_back(&lesson);
         }
+    // At the end of a unit it is the trail that goes on, even if its next lesson was open before.
+    if (const LessonDef* next = next_on_trail(course, run.source_id); next && !completed.contains(next->id)) {
+        std::erase(opened, next);
+        opened.insert(opened.begin(), next);
+    }
+    std::vector<std::string> ids, titles;
+    for (const LessonDef* lesson : opened) {
+        ids.push_back(lesson->id);
+        titles.push_back(lesson->title);
+    }
     TRY(state.store.unlock_lessons(run.account_id, ids));
     TRY(unlock_open_lessons(state, run.account_id));
     return titles;
