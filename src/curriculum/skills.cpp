@@ -126,8 +126,8 @@ constexpr SkillLevel bass_levels[] = {
     {Positions, 1330}, {SixEight, 1360}, {Sixteenths, 1430}, {Bossa, 1490}, {HighNeck, 1530}, {AllKeys, 1600},
 };
 
-/// What the older piano course taught. A key that ends in "_" stands for all lessons that begin with it.
-constexpr std::pair<std::string_view, std::string_view> older_piano_skills[] = {
+/// What the older courses taught. A key that ends in "_" stands for all lessons that begin with it.
+constexpr std::pair<std::string_view, std::string_view> older_skills[] = {
     {"p_u1_", "black fingers land cpos_rh steps qh pulse whole"},
     {"p_u1_ear", "echo"},
     {"p_u1_con", "echo ens"},
@@ -141,6 +141,36 @@ constexpr std::pair<std::string_view, std::string_view> older_piano_skills[] = {
     {"p_u5_con", "cscale"},
     {"p_u6_", "fifth triads"},
     {"p_u6_con", "alberti"},
+    {"p_u7_", "minor5 harmmin"},
+    {"p_u8_", "inv fourch offcomp"},
+    {"p_u9_", "keyG keyF"},
+    {"p_u10_", "pedal broken"},
+    {"p_u11_", "dyn balance thirds"},
+    {"p_u12_", "six8 sixteen"},
+    {"p_u13_", "sus ostinato"},
+    {"p_u14_", "swing blues12 dom7 bluesscale boogie crush triplet"},
+    {"p_u15_", "sev iiVI bossa clave"},
+    {"p_u16_", "voices2 orn"},
+    {"p_u17_", "sync rag stride"},
+    {"p_u18_", "oct"},
+    {"p_u19_", "tres keyD chrom"},
+    {"p_u21_", "modes lydian odd"},
+    {"p_u23_", "rubato poly"},
+    {"g_u2_", "fret treble"},
+    {"g_u3_", "bassnotes eighth"},
+    {"g_u4_", "em am d strumd strumdu change"},
+    {"g_u5_", "c g e bassstrum"},
+    {"g_u6_", "pima arp pinch"},
+    {"g_u7_", "power powermove pm"},
+    {"g_u8_", "pent0 box1 blues12"},
+    {"g_u9_", "hop dropd dadgad"},
+    {"g_u10_", "gscale dbl"},
+    {"g_u11_", "sev dom7 fsmall barree"},
+    {"g_u12_", "neck"},
+    {"g_u13_", "sixteen"},
+    {"g_u14_", "swing shuffle"},
+    {"g_u16_", "shell iivi walk chordmel"},
+    {"g_u17_", "bossa"},
 };
 // clang-format on
 
@@ -160,9 +190,10 @@ std::span<const SkillLevel> skill_levels(InstrumentKind instrument) {
     }
 }
 
-std::set<std::string_view> carried_over(const std::set<std::string>& lesson_ids) {
+std::set<std::string_view> carried_over(InstrumentKind instrument, const std::set<std::string>& lesson_ids) {
     std::set<std::string_view> skills;
-    for (const auto& [key, taught] : older_piano_skills) {
+    for (const auto& [key, taught] : older_skills) {
+        if (!key.starts_with(id(instrument).front())) continue;
         const auto matches = [&](std::string_view id) {
             return key.ends_with('_') ? id.starts_with(key) : id == key;
         };
@@ -180,8 +211,7 @@ void add_lessons(const UnitDef& unit, std::set<std::string>& ids) {
 
 std::vector<std::string> skills_taught_by(InstrumentKind instrument,
                                           const std::set<std::string>& lesson_ids) {
-    std::set<std::string_view> older;
-    if (instrument == InstrumentKind::Piano) older = carried_over(lesson_ids);
+    const auto older = carried_over(instrument, lesson_ids);
     std::vector<std::string> skills;
     for (const SkillRow& row : skill_table(instrument))
         if (older.contains(row.skill) || lesson_ids.contains(std::string(row.lesson_id)))
@@ -199,8 +229,7 @@ std::optional<std::vector<std::string>> learned_skills(const CourseManifest& cou
                                                        const std::set<std::string>& completed_lessons,
                                                        std::string_view experience) {
     unit_order = std::max(unit_order, 1U);
-    if (unit_order > course.units.size() || !has_design_or_first_unit(course.units[unit_order - 1]))
-        return {};
+    if (unit_order > course.units.size()) return {};
 
     std::set<std::string> all;
     for (const UnitDef& unit : course.units) add_lessons(unit, all);

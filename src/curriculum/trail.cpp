@@ -4,7 +4,6 @@
 #include "curriculum/embedded.hpp"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <map>
 
@@ -69,13 +68,14 @@ public:
     TrailPosition position() const {
         const bool is_new = std::ranges::all_of(
             units_, [&](const UnitDef& unit) { return completed_lessons(unit, completed_) == 0; });
-        if (is_new) return {first_unit(), rating(stated_)};
+        const std::size_t start = first_unit();
+        if (is_new) return {start, rating(stated_), start};
 
         std::size_t next = units_.size(); // behind the furthest completed unit
         while (next > 0 && !is_completed(units_[next - 1], completed_)) --next;
-        f64 reached = std::max(reached_from(next), reached_without_design());
-        if (is_short_) reached = std::max(reached, stated_);
-        return {next_unit(next), rating(reached)};
+        const f64 reached = std::max({reached_from(next), reached_without_design(), stated_});
+        next = std::max(next, start);
+        return {next_unit(next), rating(reached), next};
     }
 
 private:
@@ -218,11 +218,6 @@ const LessonDef* next_on_trail(const CourseManifest& course, std::string_view le
 bool has_design(const UnitDef& unit) {
     return std::ranges::any_of(unit.lessons,
                                [](const LessonDef& lesson) { return lesson.design.has_value(); });
-}
-
-bool has_design_or_first_unit(const UnitDef& unit) {
-    constexpr std::array<std::string_view, 6> first = {"p_u1", "p_u2", "p_u3", "p_u4", "p_u5", "p_u6"};
-    return has_design(unit) || std::ranges::find(first, unit.id) != first.end();
 }
 
 bool is_completed(const UnitDef& unit, const Completed& completed_lessons) {

@@ -33,6 +33,20 @@ TEST(LearnedSkills, ComeFromEarlierUnitsAndCompletedLessons) {
     EXPECT_THAT(learned(1, {"p_u2_rg"}), Optional(ElementsAre("cpos_lh", "bassclef", "three4")));
 }
 
+TEST(LearnedSkills, OlderUnitsOnTheTrailCountForWhatTheyTeach) {
+    CourseManifest course = course_of({{"p8_u08_l4"}, {"p_u7_l1", "p_u7_con"}, {"p8_u09_l1"}, {"p_u14_l1"}});
+    for (const std::size_t older : {1, 3})
+        for (LessonDef& lesson : course.units[older].lessons) lesson.design.reset();
+    EXPECT_THAT(learned_skills(course, 2, {}, ""), Optional(ElementsAre("keyG")));
+    EXPECT_THAT(learned_skills(course, 2, {"p_u7_l1"}, ""),
+                Optional(ElementsAre("minor5", "keyG", "harmmin")));
+    EXPECT_THAT(learned_skills(course, 4, {}, ""),
+                Optional(ElementsAre("minor5", "keyG", "sync", "harmmin")));
+    course.instrument = InstrumentKind::Guitar;
+    EXPECT_THAT(skills_taught_by(InstrumentKind::Guitar, {"p_u4_l1", "g_u8_l1"}),
+                ElementsAre("pent0", "blues12", "box1"));
+}
+
 TEST(LearnedSkills, HaveNoLimitForThoseWhoKnowMore) {
     const CourseManifest course = course_of({{"p8_u01_l2"}, {"p8_u02_l2"}});
     EXPECT_FALSE(learned_skills(course, 1, {}, "advanced"));

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <random>
 
 namespace zorv {
 namespace {
@@ -52,7 +53,9 @@ TEST(Trail, PutsALearnerWhereTheyBelong) {
         {"an advanced player", {}, "advanced", "e", 4},
         {"intermediate", {}, "intermediate", "c", 2},
         {"some basics count on a short bass course only", {}, "know_some_basics", "a", 0},
-        {"the first lessons", {"a1", "a2"}, "advanced", "a", 0.5},
+        {"the first lessons", {"a1", "a2"}, "", "a", 0.5},
+        {"an advanced player who begins where that is", {"e1"}, "advanced", "e", 4},
+        {"an advanced player who begins at the beginning", {"a1"}, "advanced", "a", 4},
         {"a whole unit", {"a4"}, "", "b", 1},
         {"past the optional unit", {"a4", "b4", "c4"}, "", "d", 3},
         {"skipped ahead within an optional unit", {"y1", "y2"}, "", "y", 0.5},
@@ -66,6 +69,37 @@ TEST(Trail, PutsALearnerWhereTheyBelong) {
         EXPECT_EQ(piano.units[position.unit].id, unit) << what;
         EXPECT_NEAR(position.rating, 900 + 900 * std::min(reached / 5, 1.0), 1e-9) << what;
     }
+}
+
+TEST(Trail, ALessonThatIsPassedLowersNothing) {
+    const CourseManifest piano = course();
+    std::vector<std::string> lessons;
+    for (const UnitDef& unit : piano.units)
+        for (const LessonDef& lesson : unit.lessons) lessons.push_back(lesson.id);
+    std::mt19937 random(1);
+    for (const std::string_view experience : {"", "intermediate", "advanced"})
+        for (int learner = 0; learner < 200; ++learner) {
+            std::ranges::shuffle(lessons, random);
+            std::set<std::string> completed;
+            TrailPosition before = trail_position(piano, completed, experience);
+            for (const std::string& lesson : lessons) {
+                completed.insert(lesson);
+                const TrailPosition after = trail_position(piano, completed, experience);
+                ASSERT_GE(after.rating, before.rating - 1e-9) << experience << " " << lesson;
+                ASSERT_GE(after.behind, before.behind) << experience << " " << lesson;
+                before = after;
+            }
+        }
+}
+
+TEST(Trail, AUnitsLastLessonLeadsOn) {
+    const CourseManifest piano = course();
+    const std::pair<const char*, const char*> next[] = {
+        {"a4", "b1"}, {"x4", "b1"}, {"c4", "d1"}, {"d4", "e1"}};
+    for (const auto& [lesson, expected] : next)
+        EXPECT_EQ(next_on_trail(piano, lesson)->id, expected) << lesson;
+    for (const char* lesson : {"a3", "f4", "none"})
+        EXPECT_EQ(next_on_trail(piano, lesson), nullptr) << lesson;
 }
 
 TEST(Trail, AShortBassCourseKeepsWhatWasStated) {

@@ -51,7 +51,7 @@ Result<CourseStanding, ApiError> course_standing(AppState& state, std::string_vi
         .recent_form = form,
     };
     standing.learned_skills =
-        learned_skills(course, standing.place.unit_number, completed, settings.experience_level);
+        learned_skills(course, static_cast<u32>(position.behind) + 1, completed, settings.experience_level);
     for (const UnitDef& unit : course.units)
         for (const LessonDef& lesson : unit.lessons)
             standing.completed_lessons += completed.contains(lesson.id);
