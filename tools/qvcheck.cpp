@@ -14,6 +14,7 @@
 
 #include <algorithm>
 
+#include "qvcheck_course.hpp"
 #include "qvcheck_older.hpp"
 
 using namespace zorv;
@@ -131,6 +132,8 @@ public:
             if (const auto compiled = compile_unit(file, *text); !compiled)
                 return complain(compiled.error().message());
         }
+        for (const std::string& fault : songs ? course_.songs(file, unit) : course_.unit(file, unit))
+            complain(fault);
         fmt::print("{:<18}{:<14}{:>5}{:>6}{:>6}  {:<9}{:>6}{:>5} {:<5}{:>5}  {}\n", songs ? "song" : "lesson",
                    "activity", "bars", "time", "notes", "range", "chord", "leap", "last", "mu", "title");
         for (const LessonSrc& each : unit.lessons) lesson(unit, each);
@@ -178,15 +181,23 @@ private:
               const SongScore& score, const design::Variant& set) {
         const TuneFacts facts = tune_facts(score, set);
         compare_phrases(place, lesson, facts);
+        const int on_chord_pct = facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats;
+        if (on_chord_pct < 40)
+            complain(
+                fmt::format("{}: {} of 100 strong notes of {} belong to the chord: is the 'ch' line in the "
+                            "tune's key?",
+                            place, on_chord_pct, name));
+        if (100 * facts.in_key < 60 * facts.tune_notes)
+            complain(fmt::format("{}: {} of the {} notes of {} belong to {}: write the key that it is in",
+                                 place, facts.in_key, facts.tune_notes, name, lesson.field("key")));
         const auto seconds = static_cast<int>(score.duration_ms / 1000);
         const std::string range = facts.notes == 0 ? "-"
                                                    : fmt::format("{}-{}", midi_note_name(facts.lowest),
                                                                  midi_note_name(facts.highest));
         fmt::print("{:<18}{:<14}{:>5}{:>6}{:>6}  {:<9}{:>5}%{:>5} {:<5}{:>5.0f}  {}\n", name,
                    lesson.field("activity"), facts.bars, fmt::format("{}:{:02}", seconds / 60, seconds % 60),
-                   facts.notes, range,
-                   facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats,
-                   facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title);
+                   facts.notes, range, on_chord_pct, facts.largest_leap, facts.last_degree,
+                   score.difficulty.rating_mu, lesson.title);
         if (midi_folder_) write_midi(name, score, set);
     }
 
@@ -259,6 +270,7 @@ private:
     }
 
     OlderCheck older_;
+    CourseCheck course_;
     std::optional<Path> midi_folder_;
     std::vector<std::string> bands_;
     std::map<std::string, std::string> ids_, texts_;

@@ -6,6 +6,7 @@
 #include "curriculum/track_roles.hpp"
 
 #include <algorithm>
+#include <fmt/ranges.h>
 #include <set>
 
 namespace zorv {
@@ -28,6 +29,7 @@ public:
 
     std::vector<ContentFault> run() {
         check_band();
+        check_numbers();
         check_success();
         for (const auto& set : lesson_.sets)
             for (const Section& section : set) check_section(section);
@@ -54,12 +56,37 @@ private:
 
     void check_band() {
         if (std::ranges::find(bands_, lesson_.band) == bands_.end())
-            add(lesson_.line, fmt::format("the band knows no style '{}'", lesson_.band));
+            add(lesson_.line,
+                fmt::format("the band knows no style '{}': {}", lesson_.band, fmt::join(bands_, " ")));
         for (const design::Variant& set : design_.variants)
             for (const PlanTempo& tempo : set.backing.tempo)
                 if (tempo.bpm <= 5 || tempo.bpm >= 1000)
                     add_once("tempo", lesson_.line,
                              fmt::format("nobody can play at {} beats a minute", tempo.bpm));
+    }
+
+    /// What is read without complaint and nobody can mean.
+    void check_numbers() {
+        const auto expect = [&](std::string_view key, f64 value, f64 least, f64 most) {
+            if (value < least || value > most)
+                add(lesson_.line, fmt::format("{} {}: between {} and {} is usual", key, value, least, most));
+        };
+        expect("tempo", lesson_.tempo, 30, 240);
+        expect("count", lesson_.count_in, 0, 4);
+        if (lesson_.success.window_ms) expect("a window of", *lesson_.success.window_ms, 40, 1000);
+        if (!belongs_to(unit_.instrument, lesson_.tone.program))
+            add(lesson_.line, fmt::format("tone {} belongs to another instrument", lesson_.tone.id));
+    }
+
+    static bool belongs_to(InstrumentKind instrument, u8 program) {
+        const bool is_bass = program >= 32 && program < 40;
+        const bool is_guitar = (program >= 24 && program < 32) || (program >= 82 && program < 87);
+        switch (instrument) {
+        case InstrumentKind::Piano: return !is_bass && !is_guitar;
+        case InstrumentKind::Guitar: return is_guitar;
+        case InstrumentKind::Bass: return is_bass;
+        }
+        return true;
     }
 
     /// A rule that the music gives no chance to meet locks every lesson behind this one.
@@ -152,7 +179,55 @@ private:
             add(lesson_.line, fmt::format("the piece begins with an upbeat: pickup {}", beats));
     }
 
+    /// What two notes of one line ask of the hand: joined notes lie on one string, and fingers follow the
+    /// keys.
+    void check_line(const PlayedVoice& voice) {
+        const Pitch* last = nullptr;
+        for (std::size_t i = 0; i < voice.bars.size(); ++i)
+            for (const Item& item : voice.bars[i].items) {
+                if (item.duration == 0 && !item.grace) continue;
+                const Pitch* next = item.kind == Item::Notes ? &item.pitches.front() : nullptr;
+                if (next) {
+                    const std::string fault =
+                        next->string ? slur_fault(last, item) : finger_fault(voice, item);
+                    if (!fault.empty())
+                        add_once("line", voice.bars[i].line,
+                                 fmt::format("section [{}] {} bar {}: {}", voice.section.name, voice.name,
+                                             i + 1, fault));
+                }
+                last = next;
+            }
+    }
+
+    static std::string slur_fault(const Pitch* last, const Item& item) {
+        const Pitch& next = item.pitches.front();
+        for (const std::string_view mark : item.marks) {
+            if (mark != "ho" && mark != "po" && mark != "sl") continue;
+            if (!last || last->string != next.string)
+                return fmt::format("{{{}}} joins two notes of one string", mark);
+            if (mark == "sl" && next.fret == 0) return "a slide cannot end on an open string";
+            if (mark == "ho" && next.midi <= last->midi) return "a hammer-on rises";
+            if (mark == "po" && next.midi >= last->midi) return "a pull-off falls";
+        }
+        return {};
+    }
+
+    /// Within a chord the fingers stand in the order of the keys.
+    static std::string finger_fault(const PlayedVoice& voice, const Item& item) {
+        std::vector<std::pair<int, int>> keys; // and their fingers, from the thumb's side
+        const int side = voice.name.starts_with("lh") ? -1 : 1;
+        for (const Pitch& pitch : item.pitches)
+            if (pitch.finger) keys.emplace_back(side * pitch.midi, *pitch.finger);
+        std::ranges::sort(keys);
+        const auto crossed = std::ranges::adjacent_find(
+            keys, [](const auto& a, const auto& b) { return a.second >= b.second; });
+        return crossed == keys.end() ? ""
+                                     : fmt::format("finger {} lies across finger {}", crossed->second,
+                                                   std::next(crossed)->second);
+    }
+
     void check_voice(const PlayedVoice& voice) {
+        check_line(voice);
         const auto range = lesson_.ranges.find(
             voice.name.ends_with('2') ? voice.name.substr(0, voice.name.size() - 1) : voice.name);
         for (std::size_t i = 0; i < voice.bars.size(); ++i) {
@@ -324,6 +399,13 @@ std::vector<std::string> phrases_of(const SongScore& score, const design::Varian
 
 } // namespace
 
+/// The scale of a signature; a minor key has its raised sixth and seventh, too.
+bool is_in_key(u8 pitch, const KeySigEvent& key) {
+    const int degree = ((pitch - key.fifths * 7) % 12 + 12) % 12;
+    const int major = 0b101010110101, raised = key.is_minor ? 1 << 6 | 1 << 8 : 0;
+    return (major | raised) >> degree & 1;
+}
+
 TuneFacts tune_facts(const SongScore& score, const design::Variant& set) {
     constexpr std::string_view degrees[] = {"1", "b2", "2", "b3", "3", "4", "#4", "5", "b6", "6", "b7", "7"};
     TuneFacts facts;
@@ -342,7 +424,11 @@ TuneFacts tune_facts(const SongScore& score, const design::Variant& set) {
 
     auto chord = set.backing.chords.begin();
     auto bar = score.measures.begin();
-    for (const NoteEvent* note : tune) {
+    const auto& keys = score.tempo_map.key_sigs;
+    for (auto key = keys.begin(); const NoteEvent* note : tune) {
+        while (key + 1 != keys.end() && (key + 1)->tick <= note->start_tick) ++key;
+        ++facts.tune_notes;
+        facts.in_key += is_in_key(note->pitch_midi, *key);
         while (chord + 1 != set.backing.chords.end() && (chord + 1)->tick <= note->start_tick) ++chord;
         while (bar + 1 != score.measures.end() && (bar + 1)->start_tick <= note->start_tick) ++bar;
         const u64 offset = note->start_tick - bar->start_tick;

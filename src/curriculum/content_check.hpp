@@ -23,8 +23,9 @@ struct TuneFacts {
     std::size_t notes{};
     u8 lowest{}, highest{};
     int strong_beats{}, on_chord{}; // notes on strong beats, and how many of them are chord tones
-    int largest_leap{};             // in semitones, within one hand
-    std::string_view last_degree;   // of the last note in the lesson's key, such as "1" or "b3"
+    int tune_notes{}, in_key{};
+    int largest_leap{};           // in semitones, within one hand
+    std::string_view last_degree; // of the last note in the lesson's key, such as "1" or "b3"
     // Rhythm and contour of each phrase, four bars at most: by these one knows a tune again in any key.
     std::vector<std::string> phrases;
 };

@@ -6,6 +6,7 @@
 #include "curriculum/lesson_parser.hpp"
 
 #include <algorithm>
+#include <fmt/ranges.h>
 
 namespace zorv {
 
@@ -288,7 +289,7 @@ Parsed<u8> usual_count_in(const LessonSrc& lesson, bool is_song) {
 
 Parsed<Tone> read_tone(std::string_view id) {
     const auto program = tone_program(id);
-    if (!program) return refuse("unknown tone '{}'", id);
+    if (!program) return refuse("unknown tone '{}': {}, or a program from 0 to 127", id, known_tone_names());
     return Tone{std::string(id), *program};
 }
 
@@ -327,7 +328,9 @@ Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing)
     if (is_older) return read_time(lesson);
 
     const auto activity = json::from_name<Activity>(lesson.field("activity"));
-    if (!activity) return refuse("unknown activity");
+    if (!activity)
+        return refuse("unknown activity '{}': {}", lesson.field("activity"),
+                      fmt::join(json::names_of<Activity>, " "));
     lesson.activity = *activity;
     lesson.success = TRY(read_success(lesson.field("success")));
     lesson.wait = TRY(read_wait(lesson));

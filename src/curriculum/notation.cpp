@@ -319,6 +319,12 @@ std::optional<u8> tone_program(std::string_view tone) {
     return program && *program < 128 ? program : std::nullopt;
 }
 
+std::string known_tone_names() {
+    std::string names;
+    for (const KnownTone& tone : known_tones) names.append(names.empty() ? "" : " ").append(tone.id);
+    return names;
+}
+
 std::optional<u8> usual_finger(const PlayingState& state, std::string_view voice, const Pitch& pitch) {
     if (pitch.fret) {
         if (!state.position || pitch.fret == 0) return {};

@@ -66,6 +66,7 @@ std::optional<Key> parse_key(std::string_view text);      // "Eb minor"; "pent" 
 std::optional<Metre> parse_metre(std::string_view text);  // "6/8"
 std::optional<BarSpan> parse_span(std::string_view text); // "3" or "2-4"
 std::optional<u8> tone_program(std::string_view tone);    // the General MIDI program of "grand", or of "40"
+std::string known_tone_names();                           // for messages
 
 /// A decimal number, a leading "+" allowed. What is not finite is no number.
 template <class T> std::optional<T> read_number(std::string_view text) {

@@ -42,6 +42,10 @@ TEST(ContentCheck, FindsWhatATeacherWould) {
         {"guitar", "gtr [6/1:1_3/5:4]w", "one hand on frets 1 to 5"},
         {"guitar", "gtr [5/2:1_4/3:1]w", "finger 1 on two frets at once"},
         {"guitar", "gtr 5/0w\ngtr2 rh 5/2h:2", "two notes at once on string 5"},
+        {"guitar", "gtr 2/1h:1 3/2h:2{ho}", "{ho} joins two notes of one string"},
+        {"piano", "rh [C4:3_E:1]w\nlh C3w:5", "finger 3 lies across finger 1"},
+        {"piano", "rh (p) (<) C4h:1 (>) Dh:2\nlh [C3:5_G:1]w", "the hairpin leads nowhere"},
+        {"piano", "rh rh. C4:1\nlh rh. C3:5", "the piece begins with an upbeat: pickup 1"},
     };
     for (const Case& c : cases) {
         const bool is_piano = c.instrument == "piano";

@@ -17,10 +17,10 @@ inline std::string unit_with(std::string_view music, std::string_view header = "
         "unit p8_u05 {}\ntitle T\nabout A\ntier Beginner I\ncolor #3F7CAC\nphase 02 | First Light | A hill | "
         "Morning.\n"
         "lesson p8_u05_l1 \"Sample\"\nsub S\npurpose P\ndifferent D\narrange A\nsuccess notes 80 - All\n"
-        "new -\nreview -\nkey C major\nmetre 4/4\ntone grand\nband drift 1\ntip One | Two | Three\nrange {} "
+        "new -\nreview -\nkey C major\nmetre 4/4\ntone {}\nband drift 1\ntip One | Two | Three\nrange {} "
         "C2 C6\n"
         "ending E\ncomposer Quillomere original\nhook H\n{}{}{}\n{}\n",
-        instrument, piano ? "rh" : "gtr", concert ? "" : "activity song\n",
+        instrument, piano ? "grand" : "steel", piano ? "rh" : "gtr", concert ? "" : "activity song\n",
         header.find("tempo") == header.npos ? "tempo 120\n" : "", header, music);
 }
 

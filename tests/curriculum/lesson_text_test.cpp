@@ -90,6 +90,8 @@ TEST(LessonText, SaysWhereAndWhy) {
     struct Case {
         std::string_view from, to, message;
     };
+    const std::string tones =
+        fmt::format("7: unknown tone 'Grand': {}, or a program from 0 to 127", known_tone_names());
     const Case cases[] = {
         {unit_text, "\n# only a comment\n", "1: empty file"},
         {"unit p8_u01 piano", "unit p8_u01 piano x",
@@ -115,13 +117,16 @@ TEST(LessonText, SaysWhereAndWhy) {
          "26: expected: hand rh|lh and five keys from low to high ('-' = skip)"},
         {"notes 80 250 Hit", "Notes 80 250 Hit",
          "7: expected: success <metric> <percent> <window ms or -> <text>"},
-        {"activity song", "activity Song", "7: unknown activity"},
+        {"activity song", "activity Song",
+         "7: unknown activity 'Song': discover rhythm_groove song echo riff etude duet chord_chart "
+         "sight_read "
+         "memory improvise create concert"},
         {"C major", "Fb major", "7: bad key: write e.g. 'Gb major' or 'Eb minor'"},
         {"4/4", "4/3", "7: bad metre"},
         {"tempo 66", "tempo fast", "7: bad number for 'tempo'"},
         {"tempo 66", "tempo inf", "7: bad number for 'tempo'"},
         {"tempo 66", "tempo 66\nswing 62", "7: bad number for 'swing'"},
-        {"tone felt", "tone Grand", "7: unknown tone 'Grand'"},
+        {"tone felt", "tone Grand", tones},
         {"drift 1", "drift 6", "7: expected: band <style> <density 0-5>"},
         {"range rh C4 G4", "range rh C4", "22: expected: range rh Gb4 Eb5"},
         // the music

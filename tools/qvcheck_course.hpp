@@ -1,0 +1,24 @@
+#pragma once
+// The part of qvcheck that looks at a unit's place in the course: its file, the trail, lessons that it
+// recalls, and names that only other files know.
+
+#include "base/files.hpp"
+#include "curriculum/lesson_text.hpp"
+
+#include <set>
+
+namespace zorv {
+
+class CourseCheck {
+public:
+    /// `file` is the unit's own; the others are found beside it.
+    std::vector<std::string> unit(const Path& file, const UnitSrc& unit);
+    std::vector<std::string> songs(const Path& file, const UnitSrc& songs);
+
+private:
+    std::vector<std::string> trail(const Path& content, const UnitSrc& unit);
+
+    std::set<Path> seen_trails_; // their lines have been read
+};
+
+} // namespace zorv
