@@ -14,17 +14,6 @@ namespace zorv {
 
 namespace {
 
-/// A key struck and released within its own longer note: a MIDI file would swap the ends of the two.
-const NoteEvent* note_within_note(const SongScore& score) {
-    std::map<std::pair<u8, u8>, u64> ends; // of channel and key
-    for (const NoteEvent& note : score.notes) {
-        u64& end = ends[{note.channel, note.pitch_midi}];
-        if (end_tick(note) < end) return &note;
-        end = end_tick(note);
-    }
-    return nullptr;
-}
-
 /// The figures go by a plan. An older piece has none, only its bars.
 design::Variant whole(const SongScore& score) {
     design::Variant set;
@@ -83,11 +72,9 @@ void OlderCheck::piece(const LessonDef& lesson, const SongScore& written) {
         complain(fmt::format("{}: {} was there before, in {}", file_, lesson.id, other->second));
     const auto midi = write_midi_bytes(written);
     if (!midi) return complain(fmt::format("{}: {}: {}", file_, lesson.id, midi.error().text()));
-    const auto sheet = lesson.musicxml_rel_path ? std::optional(write_musicxml_str(written)) : std::nullopt;
-    const auto score = read_older_score(lesson, *midi, sheet);
-    if (!score) return complain(fmt::format("{}: {}: {}", file_, lesson.id, score.error().message()));
+    const SongScore score = make_playable(lesson, written);
 
-    const TuneFacts facts = tune_facts(*score, whole(*score));
+    const TuneFacts facts = tune_facts(score, whole(score));
     std::string notes;
     for (const NoteEvent& note : written.notes)
         if (is_played(note)) notes += fmt::format("{}.{} ", note.start_tick, note.pitch_midi);
@@ -97,22 +84,15 @@ void OlderCheck::piece(const LessonDef& lesson, const SongScore& written) {
         const auto [tune, is_new_phrase] = phrases_.try_emplace(phrase, lesson.id);
         if (!is_new_phrase && likeness.empty()) likeness = fmt::format(", a phrase of {}", tune->second);
     }
-    const auto seconds = static_cast<int>(score->duration_ms / 1000);
+    const auto seconds = static_cast<int>(score.duration_ms / 1000);
     fmt::print("{:<18}{:<20}{:>5}{:>6}{:>6}  {:<9}{:>5} {:<5}{:>5.0f}  {}\n", lesson.id,
                json::name(lesson.challenge_format), facts.bars,
                fmt::format("{}:{:02}", seconds / 60, seconds % 60), facts.notes,
                fmt::format("{}-{}", midi_note_name(facts.lowest), midi_note_name(facts.highest)),
-               facts.largest_leap, facts.last_degree, score->difficulty.rating_mu, lesson.title + likeness);
+               facts.largest_leap, facts.last_degree, score.difficulty.rating_mu, lesson.title + likeness);
 
     if (facts.notes == 0) complain(fmt::format("{}: {} has nothing to play", file_, lesson.id));
-    if (const NoteEvent* const note = note_within_note(written); note && !sheet) {
-        const auto bar = std::ranges::count_if(written.measures, [&](const MeasureMarker& measure) {
-            return measure.start_tick <= note->start_tick;
-        });
-        complain(fmt::format("{}: {} bar {}: {} lies within a longer one, which needs 'sheet yes'", file_,
-                             lesson.id, bar, midi_note_name(note->pitch_midi)));
-    }
-    try_out(lesson, *score);
+    try_out(lesson, score);
 
     for (const auto& [what, content] :
          {std::pair("sub", &lesson.subtitle), std::pair("purpose", &lesson.objective),

@@ -306,6 +306,18 @@ Result<OlderUnit, CurriculumError> compile_older_unit(std::string_view file, std
     return unit;
 }
 
+Result<SongScore, CurriculumError> compile_older_score(std::string_view file, std::string_view text,
+                                                       std::string_view lesson_id) {
+    const UnitSrc source = TRY(parse_unit(file, text, Edition::Older));
+    const auto lesson = std::ranges::find(source.lessons, lesson_id, &LessonSrc::id);
+    if (lesson == source.lessons.end())
+        return fail(CurriculumError{CurriculumError::Kind::NotFound,
+                                    fmt::format("{} has no lesson {}", file, lesson_id)});
+    auto score = OlderScore(source.instrument, *lesson).compile();
+    if (!score) return fail(source_error(file, lesson->line, score.error()));
+    return std::move(*score);
+}
+
 Result<std::vector<OlderSong>, CurriculumError> compile_older_songs(std::string_view file,
                                                                     std::string_view text) {
     const SongsSrc source = TRY(parse_songs(file, text, Edition::Older));

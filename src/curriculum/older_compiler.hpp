@@ -11,6 +11,9 @@ struct OlderUnit {
     std::vector<SongScore> scores; // one for each lesson
 };
 Result<OlderUnit, CurriculumError> compile_older_unit(std::string_view file, std::string_view text);
+/// Of a single lesson; NotFound when the unit has none of this name.
+Result<SongScore, CurriculumError> compile_older_score(std::string_view file, std::string_view text,
+                                                       std::string_view lesson_id);
 
 struct OlderSong {
     LibraryEntryDef entry;

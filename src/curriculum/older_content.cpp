@@ -141,7 +141,23 @@ GuitarTuning tuning_of(const LessonDef& lesson) {
     return default_tuning(lesson.instrument);
 }
 
+/// MIDI knows no strings and MusicXML no velocities: the text that both were made of has everything.
+std::optional<SongScore> score_as_written(const LessonDef& lesson) {
+    const std::string path = fmt::format("older/{}.qv", lesson.unit_id);
+    const std::string_view text = embedded::text(path);
+    if (text.empty()) return {};
+    auto score = compile_older_score(path, text, lesson.id);
+    return score ? std::optional(make_playable(lesson, std::move(*score))) : std::nullopt;
+}
+
 } // namespace
+
+SongScore make_playable(const LessonDef& lesson, SongScore score) {
+    mark_accompaniment(score);
+    if (lesson.instrument == InstrumentKind::Piano) settle_piano_fingers(score.notes);
+    compute_score_difficulty(score);
+    return score;
+}
 
 Result<SongScore, CurriculumError> read_older_score(const LessonDef& lesson, std::string_view midi,
                                                     const std::optional<std::string>& musicxml) {
@@ -216,6 +232,7 @@ Result<CourseManifest, CurriculumError> load_older_course(const Path& data_dir, 
 }
 
 Result<SongScore, CurriculumError> load_older_score(const Path& data_dir, const LessonDef& lesson) {
+    if (auto written = score_as_written(lesson)) return std::move(*written);
     const auto read = [&](std::string_view kind,
                           std::string_view rel_path) -> Result<std::string, CurriculumError> {
         const Path path = TRY(resolve_content_path(data_dir, rel_path));

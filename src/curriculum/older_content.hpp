@@ -19,9 +19,14 @@ Result<bool, CurriculumError> ensure_older_files(const Path& data_dir, bool anew
 /// Of piano and guitar: there is no older course for the bass.
 Result<CourseManifest, CurriculumError> load_older_course(const Path& data_dir, InstrumentKind instrument);
 
+/// The score that a learner gets: as its author wrote it, or from the files when the program does not know
+/// the lesson.
 Result<SongScore, CurriculumError> load_older_score(const Path& data_dir, const LessonDef& lesson);
 
-/// The score that a learner gets: from the MusicXML text, if there is one, else from the MIDI file.
+/// Marks what is played for the learner, and gives fingers where they lack or no hand could play them.
+SongScore make_playable(const LessonDef& lesson, SongScore score);
+
+/// From the MusicXML text, if there is one, else from the MIDI file.
 Result<SongScore, CurriculumError> read_older_score(const LessonDef& lesson, std::string_view midi,
                                                     const std::optional<std::string>& musicxml);
 

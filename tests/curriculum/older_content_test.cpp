@@ -185,6 +185,27 @@ TEST_F(OlderFiles, OfANewerVersionAreNotTouched) {
               "Validation error: guitar_course.json schema_version 7 != expected 6");
 }
 
+/// What files cannot hold: strings and frets in MIDI, velocities in MusicXML.
+TEST(OlderScores, ComeAsTheyWereWritten) {
+    struct Written {
+        const char* lesson;
+        std::function<bool(const NoteEvent&)> has;
+    };
+    const Written cases[] = {
+        {"g_u8_b4", [](const NoteEvent& note) { return note.string_num == 3 && note.fret == 8; }},
+        {"p_u13_l3", [](const NoteEvent& note) { return note.velocity == 103; }},
+    };
+    for (const auto& [id, has] : cases) {
+        LessonDef lesson;
+        lesson.id = id;
+        lesson.unit_id = lesson.id.substr(0, lesson.id.rfind('_'));
+        lesson.instrument = id[0] == 'g' ? InstrumentKind::Guitar : InstrumentKind::Piano;
+        const auto score = load_older_score("no folder", lesson);
+        ASSERT_TRUE(score) << score.error().message();
+        EXPECT_TRUE(std::ranges::any_of(score->notes, has)) << id;
+    }
+}
+
 TEST(OlderScores, GetTheirAccompanimentAndTheirPedalBack) {
     auto unit = compile_older_unit("p_u5.qv", unit_text);
     ASSERT_TRUE(unit) << unit.error().message();
