@@ -46,7 +46,7 @@ void anchor_downbeats(Ensemble& ensemble) {
             anchor.channel_index = *bass;
             anchor.key =
                 pick_key(plan.chords[chord].sounding_bass(), 38,
-                         as_bass(*find_instrument(ensemble.channels[*bass].name)), plan.player_ranges[chord]);
+                         as_bass(*find_instrument(ensemble.channels[*bass].name)), plan.kept_free[chord]);
             anchor.duration = std::max<u64>(beat * 9 / 10, 1);
         } else if (drum) {
             anchor.channel_index = *drums;

@@ -51,7 +51,7 @@ constexpr Row orch_triplet[] = {
 // clang-format on
 
 Rows rows_for(const BandPlan& plan, const PlanBar& bar) {
-    const bool triplets = bar.beats.back().compound || plan.written.sw8 >= 0.58;
+    const bool triplets = bar.beats.back().compound || plan.written.sw8 >= least_swing;
     switch (plan.style.fill) {
     case FillKind::Kit: return triplets ? Rows(kit_triplet) : kit_straight;
     case FillKind::Jazz: return jazz_triplet;

@@ -64,7 +64,7 @@ struct LanePart {
     BandInstrument instrument() const {
         return lane.kind == LaneKind::Bass ? as_bass(*lane.instrument) : *lane.instrument;
     }
-    std::span<const KeyRange> player_ranges(std::size_t chord) const { return plan.player_ranges[chord]; }
+    std::span<const KeyRange> kept_free(std::size_t chord) const { return plan.kept_free[chord]; }
     const PlanBeat& beat_of(const LaneHit& hit) const { return plan.bars[hit.bar].beats[hit.beat]; }
 
     /// Velocity as if the lane's volume were 1.

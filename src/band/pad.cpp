@@ -37,8 +37,7 @@ BandResult<PadPart> render_pad(const BandRequest& request) {
     std::vector<u8> keys;
     for (std::size_t i = 0; i < plan.chords.size(); ++i) {
         const BandChord& chord = plan.chords[i];
-        auto next =
-            voice_chord({chord, Voicing::Open, Register::Mid, instrument, keys, plan.player_ranges[i]});
+        auto next = voice_chord({chord, Voicing::Open, Register::Mid, instrument, keys, plan.kept_free[i]});
         if (!next.empty()) keys = next;
         pad.chords.push_back({std::move(next), chord.tick, plan.chord_end(i), 70});
     }

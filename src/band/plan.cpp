@@ -154,14 +154,44 @@ std::vector<KeyRange> ranges_of(const std::array<u32, 256>& held) {
     return {{low, gap_start}, {static_cast<u8>(gap_end), high}};
 }
 
+/// Whether chords fit between the hands, or below them.
+bool has_room_below(int top, std::span<const KeyRange> hands) {
+    constexpr int lowest_chord = 45, octave = 12;
+    int free_from = lowest_chord;
+    for (const auto& [low, high] : hands) {
+        if (low - free_from >= octave) return true;
+        free_from = std::max(free_from, high + 1);
+    }
+    return top - free_from >= octave;
+}
+
 std::vector<std::vector<KeyRange>> player_ranges(const BandPlan& plan) {
-    const BandRequest& request = plan.request;
-    if (!request.player_ranges.empty()) return std::vector(plan.chords.size(), request.player_ranges);
     std::vector<std::vector<KeyRange>> ranges;
-    SoundingKeys keys(request.player_notes);
+    SoundingKeys keys(plan.request.player_notes);
     for (std::size_t i = 0; i < plan.chords.size(); ++i)
         ranges.push_back(ranges_of(keys.during(plan.chords[i].tick, plan.chord_end(i))));
     return ranges;
+}
+
+std::vector<std::vector<KeyRange>> kept_free(const BandPlan& plan) {
+    std::vector<std::vector<KeyRange>> free = plan.player_ranges;
+    for (std::vector<KeyRange>& hands : free)
+        for (const KeyRange& range : plan.request.player_ranges)
+            if (has_room_below(range.low, hands)) hands.push_back(range);
+    return free;
+}
+
+std::vector<std::bitset<128>> rough_keys(const BandPlan& plan) {
+    std::vector<PlayerNote> long_notes = plan.request.player_notes;
+    std::erase_if(long_notes, [&](const PlayerNote& n) { return n.duration < plan.request.ppqn * 9 / 10; });
+    SoundingKeys keys(long_notes);
+    std::vector<std::bitset<128>> rough(plan.chords.size());
+    for (std::size_t i = 0; i < plan.chords.size(); ++i) {
+        const auto& held = keys.during(plan.chords[i].tick, plan.chord_end(i));
+        for (std::size_t key = 0; key < 127; ++key)
+            for (std::size_t above = key + 1; held[key] > 0 && above < 128; above += 12) rough[i].set(above);
+    }
+    return rough;
 }
 
 bool has_pitched_lane(const Style& style) {
@@ -252,6 +282,8 @@ BandResult<BandPlan> plan_band(const BandRequest& request) {
                   .bars = lay_bars(request),
                   .chords = chord_changes(request),
                   .player_ranges = {},
+                  .kept_free = {},
+                  .rough_keys = {},
                   .key = {},
                   .density = std::min(asked, fullest),
                   .chance = {request.seed ^ fnv1a(request.style_id)}};
@@ -259,6 +291,8 @@ BandResult<BandPlan> plan_band(const BandRequest& request) {
     if (request.seed != 0) apply_take_variation(plan.style, request.seed);
     plan.key = request.key.value_or(estimate_key(plan.chords));
     plan.player_ranges = player_ranges(plan);
+    plan.kept_free = kept_free(plan);
+    plan.rough_keys = rough_keys(plan);
     return plan;
 }
 

@@ -6,6 +6,8 @@
 #include "band/request.hpp"
 #include "band/style.hpp"
 
+#include <bitset>
+
 namespace zorv::band {
 
 struct PlanBeat {
@@ -37,6 +39,8 @@ struct BandPlan {
     std::vector<PlanBar> bars;
     std::vector<BandChord> chords;                    // changes only
     std::vector<std::vector<KeyRange>> player_ranges; // where the learner plays during each chord
+    std::vector<std::vector<KeyRange>> kept_free;     // and where the band leaves room, if it can
+    std::vector<std::bitset<128>> rough_keys;         // a semitone or a ninth above what the learner holds
     BandKey key;
     u8 density{};
     Chance chance;

@@ -72,7 +72,7 @@ struct BandRequest {
     std::vector<BandSection> sections;
     std::vector<BandDropOut> drop_outs;
     std::vector<PlayerNote> player_notes;
-    std::vector<KeyRange> player_ranges; // when given, they stand for those of the notes
+    std::vector<KeyRange> player_ranges; // to be left free beside those notes
     std::vector<u8> channels;            // free MIDI channels
     u64 pickup{};                        // where the first bar begins
     u64 length{};                        // where the score ends

@@ -49,13 +49,32 @@ std::size_t pattern_beat(std::size_t pattern_beats, std::size_t bar_beats, std::
 }
 
 /// The steps that the pattern has for a beat of the bar.
-const PatternBeat& steps_for(const Lane& lane, const PlanBar& bar, std::size_t beat) {
+const PatternBeat& written_steps(const Lane& lane, const PlanBar& bar, std::size_t beat) {
     const std::size_t pattern_beats = lane.bars.front().size(), bar_beats = bar.beats.size();
     if (pattern_beats == 2 * bar_beats) { // written over two bars
         const std::size_t half = bar.bar_in_section % (2 * lane.bars.size());
         return lane.bars[half / 2][beat + half % 2 * bar_beats];
     }
     return lane.bars[bar.bar_in_section % lane.bars.size()][pattern_beat(pattern_beats, bar_beats, beat)];
+}
+
+bool is_stroke(char symbol) { return symbol != '.' && symbol != '-'; }
+
+/// Swung off-beats would trip over even ones: with a learner who plays those, a swinging band keeps to the
+/// beats. What would come between two of them waits for the next, if that is free.
+PatternBeat without_offbeats(PatternBeat steps, const PatternBeat* before) {
+    if (steps.front() == '.' && before && is_stroke(before->back())) steps.front() = before->back();
+    for (char& step : std::span(steps).subspan(1))
+        if (is_stroke(step)) step = '.';
+    return steps;
+}
+
+PatternBeat steps_for(const BandPlan& plan, const Lane& lane, const PlanBar& bar, std::size_t beat) {
+    const PatternBeat& steps = written_steps(lane, bar, beat);
+    const auto& asked = plan.request.swing_percent;
+    const bool is_even = asked && *asked < 100 * least_swing && plan.written.sw8 >= least_swing;
+    if (!is_even || bar.beats[beat].compound) return steps;
+    return without_offbeats(steps, beat > 0 ? &written_steps(lane, bar, beat - 1) : nullptr);
 }
 
 class HitCollector {
@@ -66,7 +85,7 @@ public:
         const PlanBar& bar = plan_.bars[index];
         if (lane_.bars.empty()) return hold(index, bar);
         for (std::size_t beat = 0; beat < bar.beats.size(); ++beat) {
-            const PatternBeat& steps = steps_for(lane_, bar, beat);
+            const PatternBeat steps = steps_for(plan_, lane_, bar, beat);
             for (std::size_t i = 0; i < steps.size(); ++i) {
                 const auto step = step_in_beat(plan_, bar.beats[beat], steps.size(), i);
                 if (!step) continue;

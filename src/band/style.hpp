@@ -56,6 +56,9 @@ struct Lane {
 
 using Groove = std::vector<Lane>;
 
+/// From here on the second eighth of a beat sounds like the last of three.
+constexpr f64 least_swing = 0.58;
+
 /// What may play instead of an instrument; with an empty list nothing may.
 struct StandInRule {
     const BandInstrument* instrument{};

@@ -150,15 +150,17 @@ bool leaps(std::span<const u8> previous, const Keys& keys) {
 /// Lower is better.
 f32 score(const Keys& keys, const VoicingRequest& request) {
     f32 sum = 0;
-    int inside = 0;
+    int inside = 0, rough = 0;
     for (const int key : keys) {
         sum += static_cast<f32>(key);
         inside += is_in_any(request.avoid, key);
+        rough += request.rough[static_cast<std::size_t>(key)];
     }
     const f32 count = static_cast<f32>(keys.size());
     const f32 centre = centres[static_cast<u8>(request.reg)] + request.centre_shift;
     const f32 distance = std::abs(sum / count - centre);
-    f32 score = 0.25f * distance + 60 * static_cast<f32>(inside) - 0.4f * count;
+    f32 score =
+        0.25f * distance + 60 * static_cast<f32>(inside) + 60 * static_cast<f32>(rough) - 0.4f * count;
     const auto& previous = request.previous;
     if (previous.empty()) return score + 0.5f * distance;
     score += 1.6f * (mean_distance(previous, keys) + mean_distance(keys, previous)) +

@@ -4,6 +4,8 @@
 #include "band/request.hpp"
 #include "band/style.hpp"
 
+#include <bitset>
+
 namespace zorv::band {
 
 struct VoicingRequest {
@@ -14,6 +16,7 @@ struct VoicingRequest {
     std::span<const u8> previous; // what the lane played before; may be empty
     std::span<const KeyRange> avoid;
     f32 centre_shift = 0;
+    std::bitset<128> rough{}; // keys that would rub against the learner's
 };
 
 /// From the lowest key up. Empty when the instrument cannot play the chord.

@@ -94,7 +94,8 @@ private:
         band.anchor_downbeats = is_bass || (plan_.unit && *plan_.unit < firm_beat_units);
         band.no_melody = plan_.beginner || !performance_.echoes.empty();
         band.no_bass = is_bass;
-        band.swing_percent = backing_.swing_ratio * 100;
+        if (backing_.swing_ratio != 0.5f || has_straight_offbeats(planned_.score, plan_.upbeat))
+            band.swing_percent = backing_.swing_ratio * 100; // else as the style has it
         band.level_offset_db =
             static_cast<f32>(band_below_db - std::clamp(written_.players_db, -most_offset_db, 0.0) -
                              written_.players_fullness_db);

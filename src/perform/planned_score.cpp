@@ -28,6 +28,14 @@ u64 PlannedScore::bar_at(u64 tick) const {
 
 f64 decibels(f64 velocity) { return 40 * std::log10(std::max(velocity, 1.0) / usual_velocity); }
 
+bool has_straight_offbeats(const SongScore& score, u64 first_bar) {
+    const u64 quarter = score.ppqn, near = quarter / 24;
+    return std::ranges::any_of(score.notes, [&](const NoteEvent& note) {
+        const u64 place = (note.start_tick + quarter - first_bar % quarter) % quarter;
+        return place > near && place + near < quarter && (place + near) % (quarter / 4) <= 2 * near;
+    });
+}
+
 f64 keys_at_once(const SongScore& score, const std::vector<bool>& chosen) {
     std::vector<std::pair<u64, u64>> notes;
     for (std::size_t i = 0; i < score.notes.size(); ++i)

@@ -30,6 +30,9 @@ struct PlannedScore {
 /// Levels add up as this scale has it.
 f64 decibels(f64 velocity);
 
+/// Whether somebody plays halfway between two beats, or in quarters of a beat: then nobody else can swing.
+bool has_straight_offbeats(const SongScore& score, u64 first_bar);
+
 /// How many of the chosen notes sound at once, on average.
 f64 keys_at_once(const SongScore& score, const std::vector<bool>& chosen);
 

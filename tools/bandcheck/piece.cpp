@@ -5,6 +5,7 @@
 #include "curriculum/bass_parts.hpp"
 #include "curriculum/embedded.hpp"
 #include "curriculum/lesson_compiler.hpp"
+#include "perform/planned_score.hpp"
 
 #include <algorithm>
 
@@ -127,7 +128,9 @@ band::BandRequest request_for(const Piece& piece, const Wish& wish) {
     request.seed = wish.seed;
     request.density = std::clamp<u8>(wish.density.value_or(backing.density), 1, 5);
     request.no_bass = request.anchor_downbeats = piece.score.instrument == InstrumentKind::Bass;
-    request.swing_percent = wish.swing.value_or(backing.swing_ratio * 100);
+    request.swing_percent = wish.swing;
+    if (!wish.swing && (backing.swing_ratio != 0.5f || has_straight_offbeats(piece.score, 0)))
+        request.swing_percent = backing.swing_ratio * 100;
     request.level_offset_db = 8.5;
     return request;
 }

@@ -39,7 +39,7 @@ private:
 
     u8 root_key(std::size_t chord) const {
         return pick_key(plan_.chords[chord].sounding_bass(), static_cast<f32>(previous_key_), instrument_,
-                        part_.player_ranges(chord));
+                        part_.kept_free(chord));
     }
 
     /// Where the chord's degrees count from: its root, also when another of its notes lies below.

@@ -32,7 +32,7 @@ public:
             const std::size_t chord = plan_.chord_at(tick);
             if (!voice(chord)) return;
             const u64 end = std::max(std::min(hit_end, plan_.chord_end(chord)), tick + 1);
-            strike(hit, tick, end - tick, part_.player_ranges(chord));
+            strike(hit, tick, end - tick, part_.kept_free(chord));
             tick = end;
         }
     }
@@ -41,7 +41,7 @@ private:
     bool voice(std::size_t chord) {
         if (chord == voiced_) return true;
         auto keys = voice_chord({plan_.chords[chord], part_.lane.voicing, part_.lane.reg, part_.instrument(),
-                                 keys_, part_.player_ranges(chord), centre_shift_});
+                                 keys_, part_.kept_free(chord), centre_shift_, plan_.rough_keys[chord]});
         if (keys.empty()) return false;
         keys_ = std::move(keys);
         voiced_ = chord;

@@ -30,7 +30,7 @@ void play_drone(const LanePart& part) {
         const std::size_t chord = part.plan.chord_at(hit.start);
         const u8 key =
             pick_key(drone_pitch(part.plan.chords[chord], part.plan.key),
-                     targets[static_cast<u8>(part.lane.reg)], part.instrument(), part.player_ranges(chord));
+                     targets[static_cast<u8>(part.lane.reg)], part.instrument(), part.kept_free(chord));
         const u64 longest = 4 * part.plan.bars[held ? held->bar : hit.bar].length();
         if (held && key == held_key && held->start + held->length == hit.start &&
             held->length + hit.length <= longest) {

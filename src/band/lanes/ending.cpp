@@ -48,7 +48,8 @@ private:
 
     void play_bass() {
         const u8 key = pick(chord().sounding_bass(), 38);
-        if (ending_ != Ending::Tag || bar_.beats.size() < 3 || part_.plan.chord_end(chord_) < bar_.end)
+        const bool has_bar = start_ == bar_.start && part_.plan.chord_end(chord_) >= bar_.end;
+        if (ending_ != Ending::Tag || bar_.beats.size() < 3 || !has_bar)
             return part_.add(start_, held_, key, velocity_, 100);
         const int fifth = key < part_.instrument().lowest + 5 ? key + 7 : key - 5;
         const PlanBeat &one = bar_.beats[0], &two = bar_.beats[1], &three = bar_.beats[2];
@@ -67,13 +68,13 @@ private:
         const auto last = last_key();
         const std::vector<u8> previous(last ? 1 : 0, last.value_or(0));
         for (const u8 key : voice_chord({chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(),
-                                         previous, part_.player_ranges(chord_)}))
+                                         previous, part_.kept_free(chord_)}))
             part_.add(start_, held_, key, velocity_ * 0.9f, 60);
     }
 
     void play_line() {
         const u8 key = pick(chord().root, 65);
-        if (!is_in_any(part_.player_ranges(chord_), key)) part_.add(start_, held_, key, 72, 20);
+        if (!is_in_any(part_.kept_free(chord_), key)) part_.add(start_, held_, key, 72, 20);
     }
 
     const BandChord& chord() const { return part_.plan.chords[chord_]; }
@@ -81,7 +82,7 @@ private:
     /// Near the lane's last note.
     u8 pick(u8 pitch_class, u8 otherwise) const {
         return pick_key(pitch_class, last_key().value_or(otherwise), part_.instrument(),
-                        part_.player_ranges(chord_));
+                        part_.kept_free(chord_));
     }
 
     std::optional<u8> last_key() const {
@@ -105,14 +106,17 @@ private:
 } // namespace
 
 void play_ending(const LanePart& part, const PlanBar& bar) {
-    EndingPlayer(part, bar, bar.start).play();
-    if (part.plan.style.ending != Ending::Button) return;
-    // Nobody has to end alone: who is still playing gets a second stroke with their last note.
+    // Nobody has to end alone: all strike again where the chord changes, and, after a short stroke, with the
+    // last note of who is still playing.
+    std::vector<u64> strokes = {bar.start};
+    for (const BandChord& chord : part.plan.chords)
+        if (chord.tick > bar.start && chord.tick < bar.end) strokes.push_back(chord.tick);
     const auto& notes = part.plan.request.player_notes;
     const auto next = std::ranges::lower_bound(notes, bar.end, {}, &PlayerNote::tick);
-    if (next == notes.begin()) return;
-    const u64 last = std::prev(next)->tick;
-    if (last >= bar.start + bar.beats.front().length / 2) EndingPlayer(part, bar, last).play();
+    if (part.plan.style.ending == Ending::Button && next != notes.begin())
+        if (const u64 last = std::prev(next)->tick; last >= strokes.back() + bar.beats.front().length / 2)
+            strokes.push_back(last);
+    for (const u64 stroke : strokes) EndingPlayer(part, bar, stroke).play();
 }
 
 } // namespace zorv::band

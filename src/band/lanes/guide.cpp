@@ -32,7 +32,7 @@ void play_guide(const LanePart& part) {
         const u16 played = pitch_classes_of(player.during(hit.start, hit.start + hit.length));
         const std::size_t index = part.plan.chord_at(hit.start);
         const BandChord& chord = part.plan.chords[index];
-        const auto avoid = part.player_ranges(index);
+        const auto avoid = part.kept_free(index);
         std::optional<int> best;
         f32 best_cost = std::numeric_limits<f32>::max();
         for (int key = instrument.lowest; key <= instrument.highest; ++key) {

@@ -21,7 +21,7 @@ public:
         if (!has_room(hit)) return;
         const std::size_t chord = plan_.chord_at(hit.start);
         if (chord != anchored_) set_anchor(chord);
-        const auto key = place(key_for(hit, plan_.chords[chord]), part_.player_ranges(chord));
+        const auto key = place(key_for(hit, plan_.chords[chord]), part_.kept_free(chord));
         if (!key) return;
         const u64 length = std::min(hit.length, plan_.chord_end(chord) - hit.start);
         const f32 weight = (hit.on_beat ? 2.4f : 1.8f) - (key == previous_key_ ? 0.6f : 0);
