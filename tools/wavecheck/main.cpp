@@ -1,0 +1,40 @@
+// For who works on the composer: lets learners practise without end, and shows what they get to play.
+
+#include "base/numbers.hpp"
+#include "learners.hpp"
+#include "sheet.hpp"
+#include "table.hpp"
+
+using namespace zorv;
+using namespace zorv::wavecheck;
+
+namespace {
+
+constexpr std::string_view usage = R"(wavecheck [SEED]                       27 learners play 150 waves each
+wavecheck piano|guitar|bass RATING [N] prints N waves for a steady learner, bar by bar
+)";
+
+int show_pieces(InstrumentKind instrument, f64 rating, u32 count) {
+    for (const PlayedWave& wave : practise(learner_at(instrument, rating), count, 1))
+        fmt::print("{}\n", sheet(wave));
+    return 0;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    const std::vector<std::string_view> arguments(argv + 1, argv + argc);
+    const auto number = [&](std::size_t i, u32 otherwise) {
+        return i < arguments.size() ? parse_number<u32>(arguments[i]) : std::optional(otherwise);
+    };
+    if (arguments.size() >= 2) {
+        const auto instrument = json::from_name<InstrumentKind>(arguments[0]);
+        const auto rating = number(1, 0), count = number(2, 20);
+        if (instrument && rating && count) return show_pieces(*instrument, *rating, *count);
+    } else if (const auto seed = number(0, 1)) {
+        show_table(*seed);
+        return 0;
+    }
+    fmt::print("{}", usage);
+    return 2;
+}

@@ -1,0 +1,126 @@
+#include "table.hpp"
+
+#include "base/dice.hpp"
+#include "base/threads.hpp"
+#include "learners.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+namespace zorv::wavecheck {
+
+namespace {
+
+constexpr u32 waves_each = 150;
+constexpr f64 near_enough = 75;
+
+bool is_near(const WaveInfoDto& info) {
+    return std::abs(info.pitch_demand - info.pitch_mu) <= near_enough &&
+           std::abs(info.rhythm_demand - info.rhythm_mu) <= near_enough;
+}
+
+f64 percent(const std::vector<PlayedWave>& waves, auto is_so) {
+    return 100 * static_cast<f64>(std::ranges::count_if(waves, is_so)) / static_cast<f64>(waves.size());
+}
+
+u32 most_failed_in_a_row(const std::vector<PlayedWave>& waves) {
+    u32 most = 0, row = 0;
+    for (const PlayedWave& wave : waves) most = std::max(most, row = wave.passed ? 0 : row + 1);
+    return most;
+}
+
+/// How many different first bars there are: as rhythms, or as whole melodies.
+std::size_t openings(const std::vector<PlayedWave>& waves, bool with_notes) {
+    std::set<std::vector<i64>> known;
+    for (const PlayedWave& wave : waves) {
+        const PlayedPart part(wave.piece.score);
+        std::vector<i64> opening;
+        for (const NoteEvent* note : part.lead) {
+            if (note->start_tick >= part.bar_ticks) break;
+            opening.push_back(static_cast<i64>(note->start_tick));
+            if (with_notes) opening.push_back(note->pitch_midi - part.lead.front()->pitch_midi);
+        }
+        known.insert(std::move(opening));
+    }
+    return known.size();
+}
+
+/// Stretches that ask no more than the five usual waves before them.
+f64 hollow_stretches(const std::vector<PlayedWave>& waves) {
+    u32 hollow = 0, all = 0;
+    std::vector<PieceDifficulty> usual;
+    for (const auto& [info, piece, accuracy, passed] : waves) {
+        const PieceDifficulty measured{info.pitch_demand, info.rhythm_demand};
+        if (!info.is_stretch_challenge) {
+            usual.push_back(measured);
+            continue;
+        }
+        const std::size_t count = std::min<std::size_t>(usual.size(), 5);
+        f64 above = 0;
+        for (const PieceDifficulty& wave : std::span(usual).last(count))
+            above += info.stretch == StretchKind::Reading ? measured.pitch - wave.pitch
+                                                          : measured.rhythm - wave.rhythm;
+        ++all;
+        hollow += above <= 0;
+    }
+    return 100.0 * hollow / std::max(all, 1U);
+}
+
+std::string row(const Learner& learner, const std::vector<PlayedWave>& waves) {
+    f64 accuracy = 0;
+    for (const PlayedWave& wave : waves) accuracy += wave.accuracy_pct / static_cast<f64>(waves.size());
+    return fmt::format(
+        "{:<7}{:<10}{:<10}{:>6.0f}{:>6.0f}{:>8.0f}{:>5}{:>9.0f}{:>8.0f}{:>7.0f}{:>7.0f}{:>9}{:>9}\n",
+        label(learner.instrument), learner.since, json::name(learner.mood), waves.front().info.base_skill_mu,
+        accuracy, percent(waves, [](const PlayedWave& wave) { return !wave.passed; }),
+        most_failed_in_a_row(waves),
+        percent(waves, [](const PlayedWave& wave) { return wave.info.is_recovery_wave; }),
+        percent(waves, [](const PlayedWave& wave) { return wave.info.is_stretch_challenge; }),
+        hollow_stretches(waves), percent(waves, [](const PlayedWave& wave) { return is_near(wave.info); }),
+        openings(waves, false), openings(waves, true));
+}
+
+/// Of pieces at this level, for somebody who knows what it lets expect.
+std::string aim(InstrumentKind instrument, f64 rating) {
+    constexpr u32 count = 100;
+    f64 near = 0, pitch = 0, rhythm = 0;
+    for (u64 seed = 1; seed <= count; ++seed) {
+        const WaveInfoDto info = plan_wave({.instrument = instrument,
+                                            .tuning = default_tuning(instrument),
+                                            .rating = rating,
+                                            .seed = seed,
+                                            .learner = LearnerState{.pitch_evidence = 100}})
+                                     .info;
+        near += is_near(info) * 100.0 / count;
+        pitch += (info.pitch_demand - info.pitch_mu) / count;
+        rhythm += (info.rhythm_demand - info.rhythm_mu) / count;
+    }
+    return fmt::format("{:>6.0f} {:>+5.0f} {:>+5.0f} |", near, pitch, rhythm);
+}
+
+} // namespace
+
+void show_table(u64 seed) {
+    const std::vector<Learner> learners = all_learners();
+    std::vector<std::string> rows(learners.size());
+    parallel_for(learners.size(), [&](std::size_t i) {
+        rows[i] = row(learners[i], practise(learners[i], waves_each, mix_seeds({seed, i})));
+    });
+    fmt::print("{} waves each     mood      level  acc. failed% row recovery% stretch% hollow% near% rhythms "
+               "openings\n",
+               waves_each);
+    for (const std::string& each : rows) fmt::print("{}", each);
+
+    fmt::print("\nnear%, and how far notes and rhythm lie above the wish\nasked  piano              | guitar"
+               "             | bass\n");
+    std::vector<std::string> aims(33);
+    parallel_for(aims.size(), [&](std::size_t i) {
+        aims[i] = aim(all_instruments[i % 3], 900 + 100 * static_cast<f64>(i / 3));
+    });
+    for (std::size_t i = 0; i < aims.size(); ++i)
+        fmt::print("{}{}{}", i % 3 == 0 ? fmt::format("{:<5}", 900 + 100 * (i / 3)) : "", aims[i],
+                   i % 3 == 2 ? "\n" : "");
+}
+
+} // namespace zorv::wavecheck
