@@ -25,10 +25,9 @@ BENCHMARK(plan_waves)->ArgsProduct({{0, 1, 2}, {850, 1300, 1850}})->Unit(benchma
 static void try_all_candidates(benchmark::State& state) {
     PieceRequest request{.tuning = default_tuning(InstrumentKind::Piano),
                          .skills = skills_by_rating(InstrumentKind::Piano, 1850),
-                         .pitch_demand = 1850,
-                         .rhythm_demand = 1850};
+                         .demand = {1850, 1850}};
     const Setting setting = choose_setting(request);
     for (auto _ : state)
-        for (u64 i = 0; i < 96; ++i) benchmark::DoNotOptimize(draft_piece(request, setting, ++request.seed));
+        for (u64 i = 0; i < 96; ++i) benchmark::DoNotOptimize(draft_piece(request, setting, request.demand, ++request.seed));
 }
 BENCHMARK(try_all_candidates)->Unit(benchmark::kMillisecond);

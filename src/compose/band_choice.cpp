@@ -74,7 +74,7 @@ Rows rows_for(const Sketch& sketch) {
 
 u8 level_of(const PieceRequest& request) {
     if (request.focus == WaveFocus::SightReading) return request.instrument == InstrumentKind::Bass ? 2 : 1;
-    return (request.pitch_demand + request.rhythm_demand) / 2 < 1000 ? 2 : 3;
+    return (request.demand.pitch + request.demand.rhythm) / 2 < 1000 ? 2 : 3;
 }
 
 } // namespace

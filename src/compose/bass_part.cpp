@@ -20,9 +20,16 @@ std::vector<Line> lines(const Sketch& sketch) {
     if (sketch.request.echo) return {Tune};
     if (!sketch.has(Fretted)) return {Roots};
     if (focus == SightReading) return {Tune};
-    if (sketch.style == PracticeStyle::Blues && sketch.has(Walking) && sketch.metre.numerator == 4)
+    const bool melodic = !sketch.request.frozen && focus == BalancedFlow && sketch.aim.pitch > 1500;
+    if (melodic) return {Tune, Tune, Arpeggio};
+    const bool walks = sketch.request.frozen || sketch.aim.rhythm < 1350; // in quarters
+    if (sketch.style == PracticeStyle::Blues && sketch.has(Walking) && sketch.metre.numerator == 4 && walks)
         return {QuarterArpeggio, QuarterArpeggio, Arpeggio};
-    if (sketch.style == PracticeStyle::Bossa) return {BossaFigure};
+    // Its four notes a bar are soon too few.
+    if (sketch.style == PracticeStyle::Bossa)
+        return sketch.request.frozen || sketch.aim.rhythm < 1350
+                   ? std::vector{BossaFigure}
+                   : std::vector{WithFifth, WithOctave, Arpeggio};
     std::vector<Line> list;
     if (sketch.has(Fifths)) list.push_back(WithFifth);
     if (sketch.has(Octaves)) list.push_back(WithOctave);
@@ -49,20 +56,34 @@ PitchPool reachable(const Sketch& sketch) {
     return pool;
 }
 
+/// What lies under a hand that stays at a fret.
+PitchPool position(const GuitarTuning& tuning, int fret) {
+    PitchPool pool;
+    for (const u8 open : tuning.open_midi)
+        for (int i = 0; i < 5; ++i) pool.push_back(static_cast<u8>(open + fret + i));
+    std::ranges::sort(pool);
+    pool.erase(std::ranges::unique(pool).begin(), pool.end());
+    return pool;
+}
+
 class BassLine {
 public:
-    BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), pool_(reachable(sketch)) {
+    BassLine(const Sketch& sketch, Dice& dice)
+        : sketch_(sketch), dice_(dice), pool_(reachable(sketch)), frozen_(sketch.request.frozen) {
         const auto& open = sketch.request.tuning.open_midi;
         home_ = last_ = open.empty() ? 36 : open.front() + 8;
+        if (!frozen_) settle_hand();
         const auto known = lines(sketch);
         verse_ = dice.pick(known);
         contrast_ = dice.pick(known);
         const RhythmMaker rhythms(sketch);
-        verse_rhythm_ = rhythms.whole_bar(dice);
-        contrast_rhythm_ = sketch.has(Eighths) ? rhythms.whole_bar(dice) : verse_rhythm_;
-        end_rhythm_ = rhythms.whole_bar(dice);
+        const auto bar = [&] { return frozen_ ? rhythms.whole_bar(dice) : rhythms.typical_bar(dice); };
+        verse_rhythm_ = bar();
+        contrast_rhythm_ = sketch.has(Eighths) || !frozen_ ? bar() : verse_rhythm_;
+        end_rhythm_ = bar();
         short_notes_ = sketch.has(ShortNotes) && dice.chance(0.45);
-        if (verse_ == Line::Tune) compose_tune();
+        if (verse_ == Line::Tune || contrast_ == Line::Tune) compose_tune();
+        answers_ = !frozen_ && dice.chance(0.6);
     }
 
     std::vector<PartNote> play() {
@@ -104,7 +125,7 @@ private:
     }
 
     void add(u64 start, u64 duration, int pitch) {
-        const auto place = lowest_position(sketch_.request.tuning, static_cast<u8>(pitch));
+        const auto place = place_of(pitch);
         if (!place) return;
         notes_.push_back(
             {start, duration, static_cast<u8>(pitch), sketch_.melody_velocity(start), Hand::Right, place});
@@ -112,7 +133,7 @@ private:
     }
 
     void play_chord(const SketchChord& chord, const SketchChord* next) {
-        const auto root = nearest(chord.root, (last_ + home_) / 2);
+        const auto root = root_of(chord);
         if (!root) return;
         if (sketch_.is_last_bar(chord.start)) return add(chord.start, chord.duration, *root);
         const bool contrast = sketch_.phrase_at(chord.start).section != 0;
@@ -128,10 +149,36 @@ private:
             int pitch = pitch_of(line, k, rhythm.size(), tones);
             if (last && target != *root && sketch_.has(Approaches) && beat.duration <= 480)
                 pitch = approach(*root, target);
-            if (k > 0) pitch = focus_pitch(chord).value_or(pitch);
+            // One note to work in for each chord, where it does not hurt; repair wants more of them.
+            const bool has_room = frozen_ || (sketch_.request.focus == WeakSpotRepair ? k % 2 == 1 : k == 1);
+            if (k > 0 && has_room) pitch = focus_pitch(chord).value_or(pitch);
             const bool is_cut = short_notes_ && line != Line::QuarterArpeggio && beat.duration > 240 && !last;
             add(beat.start, is_cut ? beat.duration / 2 : beat.duration, pitch);
         }
+    }
+
+    /// Who wants more finds it up the neck, where everything lies under one hand.
+    void settle_hand() {
+        const int highest = sketch_.has(HighNeck) ? 15 : sketch_.has(Positions) ? 5 : 0;
+        hand_ = std::clamp(static_cast<int>((sketch_.aim.pitch - 1300) / 45), 0, highest);
+        if (hand_ == 0) return;
+        pool_ = position(sketch_.request.tuning, hand_);
+        home_ = last_ = pool_.front() + 7;
+    }
+
+    std::optional<int> root_of(const SketchChord& chord) const {
+        if (!frozen_ && sketch_.aim.pitch < 1000) // an open string, if there is one
+            for (const u8 open : sketch_.request.tuning.open_midi)
+                if (open % 12 == chord.root) return open;
+        return nearest(chord.root, (last_ + home_) / 2);
+    }
+
+    std::optional<StringPosition> place_of(int pitch) const {
+        const auto& open = sketch_.request.tuning.open_midi;
+        for (std::size_t string = 1; hand_ > 0 && string <= open.size(); ++string)
+            if (const int fret = pitch - open[open.size() - string]; fret >= hand_ && fret < hand_ + 5)
+                return StringPosition{static_cast<u8>(string), static_cast<u8>(fret)};
+        return lowest_position(sketch_.request.tuning, static_cast<u8>(pitch));
     }
 
     void play_tune(const SketchChord& chord, int root) {
@@ -150,7 +197,8 @@ private:
         }
         const u64 bar = chord.start / sketch_.bar(), bar_start = bar * sketch_.bar();
         static const Rhythm bossa = {{0, 720}, {720, 240}, {960, 720}, {1680, 240}};
-        const bool ends_phrase = bar % 4 == 3 && sketch_.has(Eighths);
+        const bool ends_phrase = bar % 4 == 3 && (sketch_.has(Eighths) || !frozen_);
+        if (answers_ && bar % 2 == 1) contrast = !contrast;
         const Rhythm& cell = line == Line::BossaFigure ? bossa
                              : ends_phrase             ? end_rhythm_
                              : contrast                ? contrast_rhythm_
@@ -236,7 +284,9 @@ private:
     const Sketch& sketch_;
     Dice& dice_;
     PitchPool pool_;
+    bool frozen_, answers_{};
     int home_{}, last_{};
+    int hand_{}; // its fret; 0: as low as can be
     Line verse_{}, contrast_{};
     Rhythm verse_rhythm_, contrast_rhythm_, end_rhythm_;
     bool short_notes_{};

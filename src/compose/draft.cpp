@@ -22,19 +22,19 @@ struct TempoRange {
 constexpr TempoRange tempo_ranges[] = {{68, 120}, {66, 126}, {80, 152}, {70, 118},
                                        {84, 142}, {70, 124}, {92, 146}, {68, 112}};
 
-f64 choose_tempo(const PieceRequest& request, const Setting& setting, Dice& dice) {
+f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, Dice& dice) {
     constexpr f64 by_focus[] = {1, 0.92, 1.04, 0.94, 0.9};
     const auto [slow, fast] = tempo_ranges[static_cast<std::size_t>(setting.style)];
-    const f64 t = std::clamp((request.rhythm_demand - 900) / 1000, 0.0, 1.0);
+    const f64 t = std::clamp((aim.rhythm - 900) / 1000, 0.0, request.frozen ? 1 : 1.25);
     f64 bpm = (slow + t * (fast - slow)) * by_focus[static_cast<std::size_t>(request.focus)] *
-              dice.real_closed(0.96, 1.05);
+              dice.real_closed(request.frozen ? 0.96 : 0.84, 1.05);
     if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, 124.0);
-    return std::round(std::clamp(bpm, 64.0, request.rhythm_demand < 1000 ? 74.0 : 160.0));
+    return std::round(std::clamp(bpm, 64.0, aim.rhythm < 1000 ? 74.0 : 160.0));
 }
 
 std::size_t phrase_count(const PieceRequest& request, const Setting& setting) {
     if (request.bars) return std::clamp(*request.bars, 4U, 32U) / 4;
-    const f64 demand = (request.rhythm_demand + request.pitch_demand) / 2;
+    const f64 demand = (request.demand.rhythm + request.demand.pitch) / 2;
     if (setting.style == PracticeStyle::Blues) return 3;
     if (setting.style == PracticeStyle::Waltz && demand >= 1060 && demand < 1380) return 3;
     return demand < 1380 ? 2 : demand < 1680 ? 3 : 4;
@@ -173,11 +173,12 @@ std::vector<u8> focus_hits(const PieceRequest& request, std::span<const NoteEven
 
 } // namespace
 
-Draft draft_piece(const PieceRequest& request, const Setting& setting, u64 seed) {
+Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, u64 seed) {
     constexpr Part (*instruments[])(const Sketch&, Dice&) = {piano_part, guitar_part, bass_part};
     Dice dice(seed);
-    const f64 bpm = choose_tempo(request, setting, dice);
-    Sketch sketch{.request = request, .style = setting.style, .metre = setting.metre, .feel = setting.feel};
+    const f64 bpm = choose_tempo(request, setting, aim, dice);
+    Sketch sketch{
+        .request = request, .aim = aim, .style = setting.style, .metre = setting.metre, .feel = setting.feel};
     sketch.phrases = plan_phrases(phrase_count(request, setting), setting.style, request, dice);
     if (request.echo) plan_calls(sketch.phrases);
     sketch.key = choose_key(request, setting.style, dice);

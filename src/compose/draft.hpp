@@ -21,7 +21,7 @@ struct Draft {
     u8 band_density{};
     u64 seed{};
 };
-Draft draft_piece(const PieceRequest& request, const Setting& setting, u64 seed);
+Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, u64 seed);
 
 /// With bars, tracks, fingers and all that the band needs.
 ComposedPiece finish_piece(Draft draft);

@@ -18,23 +18,24 @@ PieceRequest piece_for(const DuelPieceRequest& duel) {
         .skills = duel.learned_skills ? skill_set(duel.instrument, *duel.learned_skills)
                                       : skills_by_rating(duel.instrument, target),
         .seed = duel.seed,
+        .frozen = true,
     };
     switch (duel.kind) {
     case DuelKind::SightReading:
         request.focus = WaveFocus::SightReading;
-        request.pitch_demand = target;
-        request.rhythm_demand = target - 40;
+        request.demand.pitch = target;
+        request.demand.rhythm = target - 40;
         break;
     case DuelKind::RhythmBlitz: // easy notes, and a tempo that steps up twice
         request.focus = WaveFocus::RhythmGroove;
-        request.pitch_demand = std::max(target - 150, 850.0);
-        request.rhythm_demand = target + 40;
+        request.demand.pitch = std::max(target - 150, 850.0);
+        request.demand.rhythm = target + 40;
         request.bars = 12;
         request.tempo_step = 0.12;
         break;
     case DuelKind::MemoryDuel:
         request.echo = true;
-        request.pitch_demand = request.rhythm_demand = std::max(target - 110, 850.0);
+        request.demand.pitch = request.demand.rhythm = std::max(target - 110, 850.0);
         request.bars = target < 1100 ? 8 : target < 1400 ? 12 : 16;
         break;
     }

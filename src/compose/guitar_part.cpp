@@ -43,6 +43,7 @@ std::vector<Way> ways(const Sketch& sketch) {
     case BalancedFlow:
         if (is_gentle && sketch.has(Arpeggio)) return {Pick, MelodyAndStrum, Melody};
         if (is_rock && power) return {Riff, MelodyAndStrum, Melody};
+        if (is_bossa && !sketch.request.frozen && sketch.aim.pitch > 1600) return {MelodyAndStrum, Melody};
         if (is_bossa) return {Samba, MelodyAndStrum};
         return chords < 2 ? List{Melody} : List{MelodyAndStrum, Melody};
     default: return {Melody};
@@ -80,6 +81,10 @@ public:
             frets.insert(frets.end(), {2, 5, 7});
             if (sketch.has(HighNeck)) frets.insert(frets.end(), {9, 12});
         }
+        if (!sketch.request.frozen) { // a hand further up for whom wants more
+            const f64 wanted = std::clamp((sketch.aim.pitch - 1250) / 50, 0.0, 12.0);
+            std::erase_if(frets, [&](int fret) { return std::abs(fret - wanted) > 5; });
+        }
         std::size_t most = 0;
         for (const int fret : frets) most = std::max(most, reached(pool_at(fret)));
         std::erase_if(frets, [&](int fret) { return reached(pool_at(fret)) < most; });
@@ -96,7 +101,11 @@ public:
 private:
     NeckPool pool_at(int fret) const {
         const std::size_t strings = sketch_.has(LowStrings) ? 255 : 3;
-        return neck_pool(sketch_.request.tuning, strings, fret, fret == 0 ? 3 : fret + 4,
+        const bool two_fingers = !sketch_.request.frozen && sketch_.aim.pitch < 950;
+        return neck_pool(sketch_.request.tuning, strings, fret,
+                         fret > 0      ? fret + 4
+                         : two_fingers ? 2
+                                       : 3,
                          sketch_.tune_scale());
     }
 
@@ -111,7 +120,11 @@ private:
     /// A few notes around the one that matters.
     NeckPool window(const NeckPool& pool) const {
         const bool is_groove = sketch_.request.focus == RhythmGroove;
-        const std::size_t limit = is_groove ? 5 : 11;
+        const std::size_t limit =
+            is_groove ? 5
+            : sketch_.request.frozen
+                ? 11
+                : static_cast<std::size_t>(std::clamp(5 + (sketch_.aim.pitch - 900) / 30, 5.0, 14.0));
         if (pool.size() <= limit) return pool;
         const std::size_t centre = centre_of(pool), half = is_groove ? 1 : limit / 2;
         const std::size_t start = std::min(centre - std::min(centre, half), pool.size() - limit);
@@ -159,6 +172,32 @@ std::optional<StringPosition> place_beside(const NeckPool& pool, u8 pitch, const
     return best;
 }
 
+/// A third to a sixth below the tune's strong notes, under the same hand.
+void add_double_stops(const Sketch& sketch, std::vector<PartNote>& notes, Dice& dice) {
+    const f64 share = std::clamp((sketch.aim.pitch - 1450) / 400, 0.0, 0.9);
+    if (sketch.request.frozen || !sketch.has(Barre) || share == 0) return;
+    const auto& open = sketch.request.tuning.open_midi;
+    for (std::size_t i = 0, count = notes.size(); i < count; ++i) {
+        PartNote below = notes[i];
+        if (!sketch.is_strong(below.start) || below.duration < 240 || !dice.chance(share)) continue;
+        const auto [string, fret] = *below.place;
+        const auto fits = [&](int pitch, std::size_t other) {
+            const int place = pitch - open[open.size() - other];
+            return place == 0 || (place > 0 && std::abs(place - fret) <= (fret == 0 ? 4 : 3));
+        };
+        const PitchClasses tones = sketch.chord_at(below.start).tones;
+        for (int pitch = notes[i].pitch - 3; pitch >= notes[i].pitch - 9; --pitch) {
+            const std::size_t other = string + 1u;
+            if (!holds(tones, pitch) || other > open.size() || !fits(pitch, other)) continue;
+            below.pitch = static_cast<u8>(pitch);
+            below.place = {static_cast<u8>(other), static_cast<u8>(pitch - open[open.size() - other])};
+            below.velocity -= 8;
+            notes.push_back(below);
+            break;
+        }
+    }
+}
+
 void add_melody(const Sketch& sketch, bool half_of_it, std::vector<PartNote>& notes, Dice& dice) {
     std::vector<NeckPool> pools;
     if (sketch.has(Fretted)) {
@@ -182,6 +221,7 @@ void add_melody(const Sketch& sketch, bool half_of_it, std::vector<PartNote>& no
             notes.push_back({note.start, note.duration, note.pitch, sketch.melody_velocity(note.start),
                              Hand::Right, place});
     }
+    add_double_stops(sketch, notes, dice);
 }
 
 /// Where the strokes of a bar begin.
@@ -189,7 +229,7 @@ using Strokes = std::vector<u16>;
 using StrokeChoices = std::vector<Strokes>;
 
 StrokeChoices strum_patterns(const Sketch& sketch) {
-    const f64 level = sketch.request.rhythm_demand + (sketch.request.focus == RhythmGroove ? 60 : 0);
+    const f64 level = sketch.aim.rhythm + (sketch.request.focus == RhythmGroove ? 60 : 0);
     const bool eighths = sketch.has(Eighths);
     const StrokeChoices beginner = {{0}, {0, 960}};
     if (sketch.metre.numerator == 3) {
@@ -261,7 +301,7 @@ private:
     void take_shape() {
         const PieceRequest& request = sketch_.request;
         const auto power = [&] {
-            return power_chord(chord_->root, request.pitch_demand >= 1330, request.tuning);
+            return power_chord(chord_->root, sketch_.aim.pitch >= 1330, request.tuning);
         };
         shape_ = way_ == Way::Riff ? power() : chord_shape(*chord_, request.skills, request.tuning);
         const bool may_be_power = way_ == Way::Strum || way_ == Way::MelodyAndStrum;
@@ -313,7 +353,7 @@ private:
 
     void pick() {
         const bool in_eighths =
-            (sketch_.has(Eighths) && sketch_.request.rhythm_demand >= 1120) || sketch_.metre.numerator == 6;
+            (sketch_.has(Eighths) && sketch_.aim.rhythm >= 1120) || sketch_.metre.numerator == 6;
         const u64 step = in_eighths ? 240 : 480;
         const int count = static_cast<int>(shape_.size());
         for (u64 i = 0; i < chord_->duration / step; ++i) {

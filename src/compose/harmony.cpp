@@ -3,6 +3,7 @@
 #include "compose/progressions.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 namespace zorv {
 
@@ -54,7 +55,7 @@ KeyList major_keys(const PieceRequest& request) {
     switch (request.instrument) {
     case InstrumentKind::Piano:
         if (more) add({1, -1});
-        if (more && request.pitch_demand >= 1300) add({2, -2});
+        if (more && request.demand.pitch >= 1300) add({2, -2});
         if (all) add({-3, -4, 3, 4});
         break;
     case InstrumentKind::Guitar:
@@ -89,6 +90,9 @@ std::vector<Key> known_keys(const PieceRequest& request, PracticeStyle style) {
     if (is_rock) add(minor_keys(request), true), add(minor_keys(request), true);
     add(major_keys(request), false);
     if (!is_rock && style != PracticeStyle::Blues) add(minor_keys(request), true);
+    // On strings each sharp or flat takes a finger.
+    if (!request.frozen && request.instrument != InstrumentKind::Piano && request.demand.pitch < 1000)
+        std::erase_if(keys, [](Key key) { return std::abs(key.fifths) > 1; });
     return keys;
 }
 

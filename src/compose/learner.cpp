@@ -29,9 +29,12 @@ template <class T> void keep_last(std::vector<T>& list, std::size_t count) {
     if (list.size() > count) list.erase(list.begin(), list.end() - static_cast<std::ptrdiff_t>(count));
 }
 
-/// The better known a learner is, the less one wave can change. At their level 85 % are expected.
+/// A good wave is one of which 85 % succeed: 92 % of the notes, and 92 % of the credit for their timing.
+const f64 at_own_level = std::log(0.92 / 0.08);
+
+/// The better known a learner is, the less one wave can change.
 void learn(f64& offset, u32& evidence, f64 rating, f64 difficulty, f64 accuracy, f64 weight) {
-    const f64 expected = 1 / (1 + std::exp(-((rating + offset - difficulty) / 150 + 1.7346010553881064)));
+    const f64 expected = 1 / (1 + std::exp(-((rating + offset - difficulty) / 150 + at_own_level)));
     const f64 pace = std::max(420 / (1 + 0.12 * evidence), 170.0);
     const f64 step = std::clamp(pace * weight * (accuracy / 100 - expected), -110.0, 110.0);
     offset = std::clamp(offset + step, -350.0, 450.0);

@@ -37,6 +37,8 @@ struct LearnerState {
     std::vector<u64> fingerprints{};       // at most 400
     std::vector<PracticeStyle> styles{};   // at most 6
 
+    /// Of which pieces they master 85 %.
+    PieceDifficulty level(f64 rating) const { return {rating + pitch_offset, rating + rhythm_offset}; }
     /// The difficulty is that of the piece as it was played.
     void record(f64 rating, PieceDifficulty difficulty, const WaveEvidence& evidence);
     void remember(std::span<const u64> heard, PracticeStyle style, bool was_stretch);

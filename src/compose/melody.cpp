@@ -28,7 +28,7 @@ struct Character {
 
 Character character_of(const Sketch& sketch) {
     int widest = 1;
-    const f64 demand = sketch.request.pitch_demand;
+    const f64 demand = sketch.aim.pitch;
     if (sketch.has(Skill::Skips)) widest = demand >= 1500 ? 5 : demand >= 1200 ? 4 : demand >= 1050 ? 3 : 2;
     // Five places of a five-note scale are an octave: too far for a fast note.
     if (std::popcount(sketch.tune_scale()) == 5) widest = std::min(widest, 4);
@@ -422,7 +422,7 @@ std::vector<MelodyNote> compose_melody(const Sketch& sketch, std::span<const Pit
         case BarPlan::Close:
         case BarPlan::Final: {
             const bool is_final = plan.kind == BarPlan::Final;
-            const bool breathes = !is_final && sketch.request.rhythm_demand >= 1050;
+            const bool breathes = !is_final && sketch.aim.rhythm >= 1050;
             tune.add_close(start, rhythms.closing_bar(breathes, dice), height, is_final, dice);
         }
         }

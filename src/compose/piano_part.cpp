@@ -16,9 +16,15 @@ using enum WaveFocus;
 constexpr u8 middle = 57; // the hands share the keyboard here
 
 PitchPool right_hand_pool(const Sketch& sketch) {
-    const f64 demand = sketch.request.pitch_demand;
+    const f64 demand = sketch.aim.pitch;
     int base = 57, below = 0, above = 7;
-    if (sketch.request.focus != RhythmGroove && sketch.has(CScale)) {
+    if (!sketch.request.frozen) {
+        // The wider, the harder: five notes for the first tunes, two octaves and more in the end.
+        const bool moves = sketch.has(CScale);
+        base = moves ? 60 : 57;
+        below = moves ? std::clamp(static_cast<int>((demand - 1100) / 100), 0, 5) : 0;
+        above = std::clamp(static_cast<int>(7 + (demand - 950) / 50), 4, moves ? 19 : 7);
+    } else if (sketch.request.focus != RhythmGroove && sketch.has(CScale)) {
         base = 60;
         below = demand < 1250 ? 1 : demand < 1550 ? 3 : 5;
         above = demand < 1250 ? 12 : demand < 1550 ? 14 : 19;
@@ -56,7 +62,8 @@ std::vector<bool> tune_hands(const Sketch& sketch, Dice& dice) {
     if (!sketch.has(LeftHand) || sketch.request.echo) return left;
     if (!sketch.has(HandsTogether))
         take_turns(0.3);
-    else if (low > 0 && low == std::ssize(focus))
+    else if (low > 0 && low == std::ssize(focus) &&
+             (sketch.request.frozen || sketch.request.focus == WeakSpotRepair))
         left.assign(left.size(), true);
     else if (low > 0 || (sketch.request.focus == BalancedFlow && dice.chance(0.2)))
         take_turns(0.5);
@@ -69,7 +76,7 @@ struct Thickness {
     int tones{}, reach{};
 };
 Thickness thickness_of(const Sketch& sketch) {
-    const f64 demand = sketch.request.pitch_demand;
+    const f64 demand = sketch.aim.pitch;
     if (!sketch.has(Triads) || sketch.request.echo) return {};
     if (sketch.request.focus == TransitionsAndChords) return {1, demand >= 1180 ? 2 : 1, 9};
     if (sketch.request.focus == RhythmGroove || demand < 1420) return {};
@@ -96,11 +103,11 @@ void thicken(const Sketch& sketch, const std::vector<bool>& left, std::span<cons
     }
 }
 
-std::vector<Texture> textures(const Sketch& sketch) {
+std::vector<Texture> textures_of_style(const Sketch& sketch) {
     using enum Texture;
     const PieceRequest& request = sketch.request;
     const bool careful = request.focus == SightReading || request.focus == WeakSpotRepair;
-    const f64 level = std::min(request.pitch_demand, request.rhythm_demand + 60) - (careful ? 120 : 0);
+    const f64 level = std::min(sketch.aim.pitch, sketch.aim.rhythm + 60) - (careful ? 120 : 0);
     const bool triads = sketch.has(Triads),
                alberti = sketch.has(Alberti) && sketch.has(Eighths) && level >= 1130;
     using List = std::vector<Texture>;
@@ -138,6 +145,16 @@ std::vector<Texture> textures(const Sketch& sketch) {
     return list;
 }
 
+std::vector<Texture> textures(const Sketch& sketch) {
+    std::vector<Texture> list = textures_of_style(sketch);
+    if (sketch.request.frozen) return list;
+    // Between a tune alone and two busy hands lie 300 points. A left hand that holds its notes fills them.
+    if (sketch.aim.pitch < 1150) return {Texture::HeldRoot};
+    if (sketch.aim.pitch < 1500)
+        list.insert(list.end(), {Texture::HeldRoot, Texture::OpenFifth, Texture::RootAndFifth});
+    return list;
+}
+
 /// The right hand holds two tones while the left has the tune.
 void hold_above(const SketchChord& chord, std::vector<PartNote>& notes) {
     int missing = 2;
@@ -168,9 +185,11 @@ void play_below(std::vector<Stroke> strokes, const SketchChord& chord, std::vect
 
 void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std::vector<PartNote>& notes,
                        Dice& dice) {
-    const f64 demand = sketch.request.pitch_demand;
+    const f64 demand = sketch.aim.pitch;
     if (!sketch.has(HandsTogether)) return;
-    if (demand < 1300 && !dice.chance(std::clamp((demand - 1000) / 300, 0.25, 1.0))) return;
+    const f64 chance = sketch.request.frozen ? std::clamp((demand - 1000) / 300, 0.25, 1.0)
+                                             : std::clamp((demand - 950) / 150, 0.1, 1.0);
+    if (demand < 1300 && !dice.chance(chance)) return;
     const auto list = textures(sketch);
     const Texture verse = dice.pick(list), contrast = dice.pick(list);
 

@@ -10,7 +10,7 @@ namespace zorv {
 
 namespace {
 
-constexpr f64 out_of_question = 1e6;
+constexpr f64 out_of_question = 1e6, good_enough = 1;
 
 u64 candidate_seed(u64 seed, u32 candidate) {
     return ((candidate * 0x9e3779b97f4a7c15 + seed) * 0xd1342543de82ef95) ^ (seed >> 29);
@@ -44,14 +44,14 @@ private:
     f64 length_;
 };
 
-f64 penalty_of(const Draft& draft, const PlayedPart& part) {
+f64 penalty_of(const Draft& draft, const PlayedPart& part, PieceDifficulty difficulty) {
     const PieceRequest& request = draft.sketch.request;
     const PieceVerdict verdict = judge_piece(part, draft.sketch);
-    const PieceDifficulty difficulty = piece_difficulty(part);
     const auto above = [](f64 value, f64 limit) { return std::max(value - limit, 0.0); };
     f64 penalty = out_of_question * static_cast<f64>(verdict.faults());
-    penalty += std::abs(difficulty.pitch - request.pitch_demand) / 60;
-    penalty += std::abs(difficulty.rhythm - request.rhythm_demand) / 60;
+    for (const f64 miss :
+         {difficulty.pitch - request.demand.pitch, difficulty.rhythm - request.demand.rhythm})
+        penalty += request.frozen ? std::abs(miss) / 60 : miss * miss / 2500;
     for (const u8 pitch : request.focus_pitches)
         if (std::ranges::count(draft.score.notes, pitch, &NoteEvent::pitch_midi) < 2) penalty += 3;
     penalty += 1.5 * draft.unshaped_chords;
@@ -66,6 +66,14 @@ f64 penalty_of(const Draft& draft, const PlayedPart& part) {
         request.focus == WaveFocus::BalancedFlow && !request.echo && draft.sketch.phrases.size() > 1;
     if (must_return && !verdict.opening_returns) penalty += 2;
     return penalty;
+}
+
+/// Where the next candidate has to aim after one that missed.
+PieceDifficulty corrected(PieceDifficulty aim, PieceDifficulty demand, PieceDifficulty measured) {
+    const auto side = [](f64 aim, f64 demand, f64 measured) {
+        return std::clamp(aim + 0.7 * (demand - measured), demand - 300, demand + 400);
+    };
+    return {side(aim.pitch, demand.pitch, measured.pitch), side(aim.rhythm, demand.rhythm, measured.rhythm)};
 }
 
 ComposedPiece finish(Draft draft, u32 candidate) {
@@ -104,10 +112,17 @@ ComposedPiece compose_piece(const PieceRequest& request, std::span<const u64> he
     std::optional<Draft> best;
     u32 chosen = 0;
     f64 least = 0;
-    for (u32 i = 0; i < 96 && (i < 12 || least >= out_of_question); ++i) {
-        Draft draft = draft_piece(request, setting, candidate_seed(request.seed, i));
+    PieceDifficulty aim = request.demand;
+    const auto is_good = [&](u32 tried) {
+        return request.frozen ? tried >= 12 && least < out_of_question
+                              : tried > 0 && least < (tried < 24 ? good_enough : out_of_question);
+    };
+    for (u32 i = 0; i < 96 && !is_good(i); ++i) {
+        Draft draft = draft_piece(request, setting, aim, candidate_seed(request.seed, i));
         const PlayedPart part(draft.score);
-        const f64 penalty = penalty_of(draft, part) + memory.cost(motif_fingerprints(part));
+        const PieceDifficulty difficulty = piece_difficulty(part);
+        if (!request.frozen) aim = corrected(aim, request.demand, difficulty);
+        const f64 penalty = penalty_of(draft, part, difficulty) + memory.cost(motif_fingerprints(part));
         if (best && penalty >= least) continue;
         best.emplace(std::move(draft));
         chosen = i;
@@ -118,7 +133,7 @@ ComposedPiece compose_piece(const PieceRequest& request, std::span<const u64> he
 
 ComposedPiece compose_candidate(const PieceRequest& request, u32 candidate) {
     const u64 seed = candidate_seed(request.seed, candidate);
-    return finish(draft_piece(request, choose_setting(request), seed), candidate);
+    return finish(draft_piece(request, choose_setting(request), request.demand, seed), candidate);
 }
 
 } // namespace zorv

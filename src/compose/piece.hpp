@@ -1,11 +1,11 @@
 #pragma once
-// A new piece for one learner: as hard as asked, made of what they have been taught, and worth humming. The
-// same request gives the same piece for ever: rivals, ghosts and weekly races compose theirs again from it.
+// A new piece for one learner: as hard as asked, made of what they have been taught, and worth humming.
 
 #include "core/score.hpp"
 #include "curriculum/backing.hpp"
 #include "curriculum/notation.hpp"
 #include "curriculum/skill_set.hpp"
+#include "engine/piece_difficulty.hpp"
 
 #include <span>
 
@@ -27,7 +27,7 @@ struct PieceRequest {
     InstrumentKind instrument{};
     GuitarTuning tuning{}; // of the piano, too
     SkillSet skills{};
-    f64 pitch_demand{}, rhythm_demand{}; // as `piece_difficulty` measures them
+    PieceDifficulty demand{}; // as the finished piece shall measure
     WaveFocus focus{};
     std::vector<u8> focus_pitches{};            // notes to work in
     std::vector<PracticeStyle> recent_styles{}; // oldest first; the newest are the least likely
@@ -36,6 +36,9 @@ struct PieceRequest {
     f64 tempo_step{}; // 0.12: twice on the way the tempo rises by 12 % of the first
     bool echo{};      // each bar is played to the learner, who plays it back
     u64 seed{};
+    /// The same request gives the same piece for ever: duels, ghosts and weekly races compose theirs again.
+    /// What the composer learns is for all others.
+    bool frozen{};
 };
 
 struct ComposedPiece {

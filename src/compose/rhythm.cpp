@@ -59,12 +59,13 @@ constexpr Pattern compound[] = {
 
 struct Point { f64 demand, notes_per_beat, shortest_ms; };
 constexpr Point curve[] = {
-    {850, 0.75, 600}, {1000, 1.0, 330}, {1200, 1.35, 235}, {1400, 1.7, 170},
+    {700, 0.45, 900}, {850, 0.75, 600}, {1000, 1.0, 330}, {1200, 1.35, 235}, {1400, 1.7, 170},
     {1600, 2.1, 130}, {1800, 2.9, 108}, {2000, 3.6, 92},
 };
 // clang-format on
 
-Point demand_at(f64 demand) {
+Point demand_at(f64 demand, bool frozen) {
+    if (frozen) demand = std::max(demand, 850.0);
     if (demand <= curve[0].demand) return curve[0];
     for (std::size_t i = 1; i < std::size(curve); ++i) {
         const Point &a = curve[i - 1], &b = curve[i];
@@ -99,9 +100,9 @@ RhythmMaker::RhythmMaker(const Sketch& sketch)
     : bar_(sketch.bar()), beat_(sketch.feel == Feel::Compound ? 720 : 480),
       three_beats_(sketch.metre.numerator == 3) {
     const PieceRequest& request = sketch.request;
-    const Point demand = demand_at(request.rhythm_demand);
-    const f64 density = std::max(0.6, (sketch.feel == Feel::Compound ? 1.35 : 1) *
-                                          (demand.notes_per_beat + busier(request.focus)));
+    const Point demand = demand_at(sketch.aim.rhythm, request.frozen);
+    density_ = std::max(0.6, (sketch.feel == Feel::Compound ? 1.35 : 1) *
+                                 (demand.notes_per_beat + busier(request.focus)));
     const f64 ms_per_tick = 60'000 / sketch.bpm() / ticks_per_quarter;
 
     for (const Pattern& pattern : patterns_of(sketch.feel)) {
@@ -116,7 +117,7 @@ RhythmMaker::RhythmMaker(const Sketch& sketch)
         const auto rests = static_cast<u64>(std::ranges::count_if(steps, is_rest));
         const f64 notes_per_beat =
             static_cast<f64>(beat_ * (steps.size() - rests)) / static_cast<f64>(length);
-        const f64 off = (notes_per_beat - density) / 0.6;
+        const f64 off = (notes_per_beat - density_) / 0.6;
         choices_.push_back({steps, length, (std::exp(-off * off / 2) + 0.015) * (rests > 0 ? 0.45 : 1)});
     }
 }
@@ -148,6 +149,18 @@ Rhythm RhythmMaker::fill(u64 start, u64 length, Dice& dice) const {
         }
     }
     return rhythm;
+}
+
+Rhythm RhythmMaker::typical_bar(Dice& dice) const {
+    const auto miss = [&](const Rhythm& rhythm) {
+        const auto notes =
+            rhythm.size() - static_cast<std::size_t>(std::ranges::count(rhythm, true, &RhythmBeat::rest));
+        return std::abs(static_cast<f64>(notes * beat_) / static_cast<f64>(bar_) - density_);
+    };
+    Rhythm best = whole_bar(dice);
+    for (int i = 0; i < 2; ++i)
+        if (Rhythm other = whole_bar(dice); miss(other) < miss(best)) best = std::move(other);
+    return best;
 }
 
 Rhythm RhythmMaker::closing_bar(bool with_rest, Dice& dice) const {

@@ -19,6 +19,8 @@ public:
     /// Fills ticks of a bar; what no pattern fits becomes one held note.
     Rhythm fill(u64 start, u64 length, Dice& dice) const;
     Rhythm whole_bar(Dice& dice) const { return fill(0, bar_, dice); }
+    /// As busy as was asked for, where one bar has to serve for many.
+    Rhythm typical_bar(Dice& dice) const;
     /// The end of a phrase: it comes to rest on a long note, which may make room to breathe.
     Rhythm closing_bar(bool with_rest, Dice& dice) const;
 
@@ -31,6 +33,7 @@ private:
     bool fits(const Choice& choice, u64 position, u64 end) const;
 
     u64 bar_, beat_;
+    f64 density_{}; // notes a beat
     bool three_beats_;
     std::vector<Choice> choices_;
 };

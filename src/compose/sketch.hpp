@@ -45,6 +45,8 @@ struct PhrasePlan {
 
 struct Sketch {
     const PieceRequest& request;
+    /// What parts are written for. Beside the demand where earlier candidates came out too easy or too hard.
+    PieceDifficulty aim{};
     PracticeStyle style{};
     Metre metre{};
     Feel feel{};

@@ -21,8 +21,8 @@ LearnerState learner_of(const WaveRequest& request, f64 rating) {
     for (const f64 reported : request.recent_accuracies) {
         if (!std::isfinite(reported)) continue;
         const f64 accuracy = std::clamp(reported, 0.0, 100.0);
-        learner.record(rating, {rating + learner.pitch_offset, rating + learner.rhythm_offset},
-                       {accuracy, accuracy, accuracy});
+        const f64 each_side = 10 * std::sqrt(accuracy); // notes and timing both had their share in it
+        learner.record(rating, learner.level(rating), {each_side, each_side, accuracy});
     }
     return learner;
 }
@@ -39,11 +39,15 @@ std::optional<f64> rolling_accuracy(const std::vector<f64>& recent) {
     return sum / weights;
 }
 
-struct Aim {
-    f64 pitch{}, rhythm{}, skill{};
-    bool recovers{};
-    std::optional<StretchKind> stretch{};
-};
+f64 mean(PieceDifficulty difficulty) { return (difficulty.pitch + difficulty.rhythm) / 2; }
+
+/// What a learner is at ease with, as far as pieces for these skills go: nobody frets notes that are easier
+/// than 970. What the notes ask more than they should, the rhythm makes up for.
+PieceDifficulty within_reach(PieceDifficulty level, InstrumentKind instrument, SkillSet skills) {
+    const f64 easiest = instrument != InstrumentKind::Piano && skills.has(Skill::Fretted) ? 970 : 850;
+    const f64 missing = std::max(easiest - level.pitch, 0.0);
+    return {std::min(level.pitch + missing, 2100.0), std::clamp(level.rhythm - missing, 850.0, 2100.0)};
+}
 
 bool is_time_to_stretch(u32 number, const LearnerState& learner) {
     const auto& recent = learner.recent;
@@ -53,21 +57,30 @@ bool is_time_to_stretch(u32 number, const LearnerState& learner) {
     return number >= 2 && is_on_a_run;
 }
 
-Aim aim_of(u32 number, f64 rating, const LearnerState& learner) {
-    Aim aim{rating + learner.pitch_offset, rating + learner.rhythm_offset};
-    const f64 mean = (aim.pitch + aim.rhythm) / 2;
-    aim.skill = std::min(mean, rating + 5.0 * learner.pitch_evidence);
+struct Plan {
+    PieceDifficulty level{}; // where 85 % are right
+    f64 skill{};             // what the learner may have been taught
+    bool recovers{};
+    std::optional<StretchKind> stretch{};
+};
+
+Plan plan_for(u32 number, f64 rating, const LearnerState& learner) {
+    Plan plan{learner.level(rating)};
+    plan.skill = std::min(mean(plan.level), rating + 5.0 * learner.pitch_evidence);
     const auto accuracy = rolling_accuracy(learner.recent);
-    aim.recovers = accuracy && (learner.recent.back() < 70 || *accuracy < 76);
-    if (aim.recovers) {
-        for (f64* target : {&aim.pitch, &aim.rhythm, &aim.skill}) *target -= 60;
-    } else if (is_time_to_stretch(number, learner)) {
-        const f64 amount = std::clamp(0.35 * (mean - 900) + 60, 60.0, 130.0);
-        aim.stretch = number & 4 ? StretchKind::Reading : StretchKind::Rhythm;
-        aim.pitch += aim.stretch == StretchKind::Reading ? amount : 20;
-        aim.rhythm += aim.stretch == StretchKind::Rhythm ? amount : 20;
-    }
-    return aim;
+    plan.recovers = accuracy && (learner.recent.back() < 70 || *accuracy < 76);
+    if (plan.recovers)
+        for (f64* target : {&plan.level.pitch, &plan.level.rhythm, &plan.skill}) *target -= 60;
+    else if (is_time_to_stretch(number, learner))
+        plan.stretch = number & 4 ? StretchKind::Reading : StretchKind::Rhythm;
+    return plan;
+}
+
+PieceDifficulty stretched(PieceDifficulty usual, StretchKind kind) {
+    const f64 amount = std::clamp(0.35 * (mean(usual) - 900) + 60, 60.0, 130.0);
+    const bool reads = kind == StretchKind::Reading;
+    return {std::min(usual.pitch + (reads ? amount : 20), 2100.0),
+            std::min(usual.rhythm + (reads ? 20 : amount), 2100.0)};
 }
 
 bool can_play(u8 pitch, const WaveRequest& request, const GuitarTuning& tuning, SkillSet skills) {
@@ -155,14 +168,15 @@ Wave plan_wave(const WaveRequest& request) {
     const u32 number = std::max(request.number, 1U);
     const f64 rating = clamp_finite(request.rating, 850.0, 2000.0, 1000.0);
     const LearnerState learner = learner_of(request, rating);
-    const Aim aim = aim_of(number, rating, learner);
+    const Plan plan = plan_for(number, rating, learner);
+    const SkillSet skills = request.learned_skills ? skill_set(request.instrument, *request.learned_skills)
+                                                   : skills_by_rating(request.instrument, plan.skill);
+    const PieceDifficulty usual = within_reach(plan.level, request.instrument, skills);
     PieceRequest wanted{
         .instrument = request.instrument,
         .tuning = tuning_for_open_strings(request.instrument, request.tuning),
-        .skills = request.learned_skills ? skill_set(request.instrument, *request.learned_skills)
-                                         : skills_by_rating(request.instrument, aim.skill),
-        .pitch_demand = std::clamp(aim.pitch, 850.0, 2100.0),
-        .rhythm_demand = std::clamp(aim.rhythm, 850.0, 2100.0),
+        .skills = skills,
+        .demand = plan.stretch ? stretched(usual, *plan.stretch) : usual,
         .focus = request.focus,
         .recent_styles = learner.styles,
         .seed = mix_seeds({request.seed, number, static_cast<u64>(request.focus)}),
@@ -177,27 +191,32 @@ Wave plan_wave(const WaveRequest& request) {
 
     Wave wave{.piece = compose_piece(wanted, heard)};
     const PieceDifficulty difficulty = piece_difficulty(wave.piece.score);
-    const f64 raised = aim.stretch == StretchKind::Reading ? difficulty.pitch : difficulty.rhythm;
-    const bool stretches = aim.stretch && raised > rating; // a piece may come out easier than planned
+    // With few skills there are few pieces: this one may be easier or harder than planned.
+    const PieceDifficulty level = learner.level(rating);
+    const f64 raised = plan.stretch == StretchKind::Reading ? difficulty.pitch - usual.pitch
+                                                            : difficulty.rhythm - usual.rhythm;
+    const bool stretches = plan.stretch && raised > 30;
+    const bool recovers = plan.recovers && mean(difficulty) < mean(level);
+    const bool asks_much = difficulty.pitch > level.pitch + 40 || difficulty.rhythm > level.rhythm + 40;
     wave.info = {
         .wave_index = number,
         .focus = request.focus,
         .base_skill_mu = rating,
-        .effective_mu = (wanted.pitch_demand + wanted.rhythm_demand) / 2,
+        .effective_mu = mean(wanted.demand),
         .rolling_accuracy_pct = rolling_accuracy(learner.recent),
-        .is_recovery_wave = aim.recovers,
+        .is_recovery_wave = recovers,
         .is_stretch_challenge = stretches,
         .xp_multiplier = stretches ? 1.5 : 1,
-        .recommended_pass_pct = stretches || aim.recovers ? 68.0 : 75.0,
-        .zone_label = aim.recovers ? "Confidence Recovery"
-                      : stretches  ? "Stretch Challenge"
-                                   : "85% Flow Zone",
+        .recommended_pass_pct = stretches || recovers || asks_much ? 68.0 : 75.0,
+        .zone_label = recovers    ? "Confidence Recovery"
+                      : stretches ? "Stretch Challenge"
+                                  : "85% Flow Zone",
         .targeted_pitches = wave.piece.focus_hits,
-        .pitch_mu = wanted.pitch_demand,
-        .rhythm_mu = wanted.rhythm_demand,
+        .pitch_mu = wanted.demand.pitch,
+        .rhythm_mu = wanted.demand.rhythm,
         .pitch_demand = difficulty.pitch,
         .rhythm_demand = difficulty.rhythm,
-        .stretch = stretches ? aim.stretch : std::nullopt,
+        .stretch = stretches ? plan.stretch : std::nullopt,
         .style = wave.piece.style,
         .key_label = key_label(wave.piece.key),
     };

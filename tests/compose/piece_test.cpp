@@ -14,8 +14,7 @@ PieceRequest request_for(InstrumentKind instrument, f64 rating, u64 seed) {
     return {.instrument = instrument,
             .tuning = default_tuning(instrument),
             .skills = skills_by_rating(instrument, rating),
-            .pitch_demand = rating,
-            .rhythm_demand = rating,
+            .demand = {rating, rating},
             .seed = seed};
 }
 

@@ -124,13 +124,14 @@ TEST(LearnerState, TellsLateNotesFromWrongOnes) {
     LearnerState once;
     once.record(1000, {1000, 1000}, {80, {}, 80, {{60, 2, 1}}});
     EXPECT_THAT(once.weak_pitches, IsEmpty()) << "one slip is no weakness";
-    EXPECT_NEAR(once.pitch_offset, -10.5, 1e-9) << "half as much as with a beat";
+    EXPECT_NEAR(once.pitch_offset, -25.2, 1e-9) << "half as much as with a beat";
 }
 
-TEST(LearnerState, StaysWhereEightyFivePercentAreRight) {
+TEST(LearnerState, StaysWhereNotesAndTimingMakeEightyFivePercent) {
     LearnerState learner;
-    learner.record(1000, {1000, 1000}, {85, 85, 85});
+    learner.record(1000, {1000, 1000}, {92, 92, 85});
     EXPECT_NEAR(learner.pitch_offset, 0, 1e-9);
+    EXPECT_NEAR(learner.rhythm_offset, 0, 1e-9);
     learner.record(1000, {1000, 1000}, {0, {}, 0});
     EXPECT_EQ(learner.pitch_offset, -110) << "one wave cannot tell more";
     EXPECT_EQ(learner.rhythm_evidence, 1u);
