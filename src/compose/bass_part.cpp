@@ -250,7 +250,9 @@ private:
         case Line::WithOctave: return k % 2 ? tones.octave : tones.root;
         case Line::Arpeggio:
         case Line::QuarterArpeggio: {
-            const int cycle[] = {tones.root, tones.third, tones.fifth, count <= 4 ? tones.third : tones.top};
+            // Without its octave the chord comes back by its third.
+            const bool turns = count <= 4 || (!frozen_ && tones.top == tones.root);
+            const int cycle[] = {tones.root, tones.third, tones.fifth, turns ? tones.third : tones.top};
             return cycle[k % 4];
         }
         default: return tones.root;

@@ -125,6 +125,8 @@ std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const S
     }
     case Texture::Walking: return walk(span, root, third, fifth, next_root);
     case Texture::ScaleWalk: return walk_scale(span, root, next_root, scale);
+    case Texture::RootAndFifths: return cycle(span, 480, {{root}, {fifth}, {fifth}});
+    case Texture::RockingFifth: return cycle(span, 720, {{root}, {fifth}});
     case Texture::Stride:
         return cycle(span, 480, {{from_low_g(chord.root)}, v, {from_low_g((chord.root + tones[2]) % 12)}, v});
     case Texture::RollingTenths: {

@@ -26,6 +26,8 @@ enum class Texture : u8 {
     ScaleWalk,
     Stride,
     RollingTenths,
+    RootAndFifths, // in three
+    RockingFifth,  // in six
 };
 
 struct Stroke {

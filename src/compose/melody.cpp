@@ -320,6 +320,9 @@ private:
         if (std::ranges::binary_search(pool, pitch))
             return note.strong || to == 0 ? std::nullopt : std::optional(Spot{from + to, i});
         if (note.strong) return {};
+        // A raised note against the plain one in the chord only sounds wrong.
+        if (!sketch_.request.frozen && (is_chord_tone(pitch - 1, note) || is_chord_tone(pitch - 1, next)))
+            return {};
         if (to == 1) return Spot{from, i}; // a foreign note that resolves at once
         if (next.fixed || is_wanted(next.pitch)) return {};
         for (const int step : {1, -1}) {

@@ -62,8 +62,10 @@ std::vector<bool> tune_hands(const Sketch& sketch, Dice& dice) {
     if (!sketch.has(LeftHand) || sketch.request.echo) return left;
     if (!sketch.has(HandsTogether))
         take_turns(0.3);
-    else if (low > 0 && low == std::ssize(focus) &&
-             (sketch.request.frozen || sketch.request.focus == WeakSpotRepair))
+    else if (!sketch.request.frozen && sketch.request.focus != WeakSpotRepair) {
+        // The left hand meets its weak notes in the chords, too.
+        if (dice.chance(low > 0 ? 0.4 : 0.2)) take_turns(0.3);
+    } else if (low > 0 && low == std::ssize(focus))
         left.assign(left.size(), true);
     else if (low > 0 || (sketch.request.focus == BalancedFlow && dice.chance(0.2)))
         take_turns(0.5);
@@ -145,19 +147,23 @@ std::vector<Texture> textures_of_style(const Sketch& sketch) {
     return list;
 }
 
+/// Between a tune alone and two busy hands lie 300 points: a calm left hand fills them.
 std::vector<Texture> textures(const Sketch& sketch) {
-    std::vector<Texture> list = textures_of_style(sketch);
-    if (sketch.request.frozen) return list;
-    // Between a tune alone and two busy hands lie 300 points. A left hand that holds its notes fills them.
-    if (sketch.aim.pitch < 1150) return {Texture::HeldRoot};
-    if (sketch.aim.pitch < 1500)
-        list.insert(list.end(), {Texture::HeldRoot, Texture::OpenFifth, Texture::RootAndFifth});
+    using enum Texture;
+    const f64 demand = sketch.request.demand.pitch;
+    if (sketch.request.frozen || demand >= 1450) return textures_of_style(sketch);
+    const bool in_three = sketch.metre.numerator == 3, in_six = sketch.metre.numerator == 6;
+    const Texture step = in_three ? RootAndFifths : in_six ? RockingFifth : RootAndFifth;
+    if (demand < 1150) return {HeldRoot};
+    if (demand < 1250) return {HeldRoot, OpenFifth, step};
+    std::vector<Texture> list = {OpenFifth, step, step};
+    if (sketch.has(Triads) && !in_six) list.push_back(in_three ? OomPah : BrokenQuarters);
+    if (demand >= 1350) std::ranges::copy(textures_of_style(sketch), std::back_inserter(list));
     return list;
 }
 
-/// The right hand holds two tones while the left has the tune.
-void hold_above(const SketchChord& chord, std::vector<PartNote>& notes) {
-    int missing = 2;
+/// The right hand holds a tone or two while the left has the tune.
+void hold_above(const SketchChord& chord, int missing, std::vector<PartNote>& notes) {
     for (u8 pitch = 60; pitch <= 69 && missing > 0; ++pitch)
         if (holds(chord.tones, pitch)) {
             notes.push_back({chord.start, chord.duration, pitch, 64});
@@ -185,13 +191,16 @@ void play_below(std::vector<Stroke> strokes, const SketchChord& chord, std::vect
 
 void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std::vector<PartNote>& notes,
                        Dice& dice) {
-    const f64 demand = sketch.aim.pitch;
+    const f64 demand = sketch.aim.pitch, wanted = sketch.request.demand.pitch;
     if (!sketch.has(HandsTogether)) return;
     const f64 chance = sketch.request.frozen ? std::clamp((demand - 1000) / 300, 0.25, 1.0)
-                                             : std::clamp((demand - 950) / 150, 0.1, 1.0);
+                                             : std::clamp((wanted - 1000) / 120, 0.1, 1.0);
     if (demand < 1300 && !dice.chance(chance)) return;
-    const auto list = textures(sketch);
-    const Texture verse = dice.pick(list), contrast = dice.pick(list);
+    auto list = textures(sketch);
+    const Texture verse = dice.pick(list);
+    if (!sketch.request.frozen && std::ranges::any_of(list, [&](Texture other) { return other != verse; }))
+        std::erase(list, verse);
+    const Texture contrast = dice.pick(list);
 
     Voicing voicing;
     for (std::size_t i = 0; i < sketch.chords.size(); ++i) {
@@ -200,7 +209,7 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
         voicing = voice_chord(chord, sketch.has(Sevenths) && demand >= 1500,
                               sketch.has(Inversions) && i > 0 ? &voicing : nullptr);
         if (left[chord.start / sketch.bar() / 4]) {
-            hold_above(chord, notes);
+            hold_above(chord, sketch.request.frozen || wanted >= 1300 ? 2 : 1, notes);
             continue;
         }
         // An answer repeats the bar before it, so there the end begins a bar earlier.

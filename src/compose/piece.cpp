@@ -53,7 +53,8 @@ f64 penalty_of(const Draft& draft, const PlayedPart& part, PieceDifficulty diffi
          {difficulty.pitch - request.demand.pitch, difficulty.rhythm - request.demand.rhythm})
         penalty += request.frozen ? std::abs(miss) / 60 : miss * miss / 2500;
     for (const u8 pitch : request.focus_pitches)
-        if (std::ranges::count(draft.score.notes, pitch, &NoteEvent::pitch_midi) < 2) penalty += 3;
+        if (std::ranges::count(draft.score.notes, pitch, &NoteEvent::pitch_midi) < 2)
+            penalty += request.frozen || request.focus == WaveFocus::WeakSpotRepair ? 3 : 1;
     penalty += 1.5 * draft.unshaped_chords;
     penalty += 0.5 * above(static_cast<f64>(verdict.longest_repeat), 4);
     penalty += 0.4 * static_cast<f64>(verdict.unrecovered_leaps);

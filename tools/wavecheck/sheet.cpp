@@ -1,6 +1,6 @@
 #include "sheet.hpp"
 
-#include "core/note_names.hpp"
+#include "compose/sketch.hpp"
 
 #include <algorithm>
 
@@ -20,15 +20,16 @@ u64 step_of(const SongScore& score) {
 }
 
 /// "C4" or "C4EG" for what begins here, "-" for what goes on, "." for silence.
-std::string cell(const SongScore& score, Hand hand, u64 start, u64 step) {
+std::string cell(const ComposedPiece& piece, Hand hand, u64 start, u64 step) {
     std::string text;
     bool goes_on = false;
-    for (const NoteEvent& note : score.notes) {
+    for (const NoteEvent& note : piece.score.notes) {
         if (note.hand != hand) continue;
         goes_on |= note.start_tick < start && end_tick(note) > start;
         if (note.start_tick < start || note.start_tick >= start + step) continue;
-        text +=
-            text.empty() ? midi_note_name(note.pitch_midi) : std::string(pitch_class_name(note.pitch_midi));
+        const bool is_lowest = text.empty();
+        text += pitch_name(note.pitch_midi, piece.key);
+        if (is_lowest) text += std::to_string(note.pitch_midi / 12 - 1);
     }
     return !text.empty() ? text : goes_on ? "-" : ".";
 }
@@ -53,8 +54,8 @@ std::string sheet(const PlayedWave& wave) {
                 return each.tick >= tick && each.tick < tick + step;
             });
             const std::string cells[] = {chord == piece.backing.chords.end() ? "" : chord->symbol,
-                                         cell(score, Hand::Right, tick, step),
-                                         cell(score, Hand::Left, tick, step)};
+                                         cell(piece, Hand::Right, tick, step),
+                                         cell(piece, Hand::Left, tick, step)};
             std::size_t width = 2;
             for (const std::string& each : cells) width = std::max(width, each.size());
             const std::string_view gap = tick % bar == 0 ? "| " : "";
