@@ -9,6 +9,7 @@
 #include "curriculum/content_check.hpp"
 #include "curriculum/lesson_rules.hpp"
 #include "curriculum/song_compiler.hpp"
+#include "engine/simulated_player.hpp"
 #include "perform/beginner.hpp"
 #include "perform/compose_backing.hpp"
 
@@ -32,7 +33,7 @@ twice. Prints for each set:
 It plays each set by its own rules, too: a careful beginner has to pass 19 of 20 takes and to win 9 of 10
 concerts, who plays everything gets three stars, and nobody passes who sits there or hits any key, who plays
 a rhythm beside the beat, or who leaves out every second note of a concert. Older pieces only have to let the
-beginner pass.
+beginner pass. Where the practice waits, pianists who hurry, linger, roll chords or use the pedal get through.
 --midi writes each set as a MIDI file, with its chords held below the tune.
 )";
 
@@ -52,6 +53,8 @@ std::vector<std::string> try_out(const Trial& trial) {
     const auto performance = compose_backing({.score = *score, .source = DesignedSet{*design, lesson, set}});
     if (!performance) return {fmt::format("{}: {}: {}", place, name, performance.error())};
     std::vector<std::string> faults;
+    if (const auto complaint = complaint_of_pianists(score))
+        faults.push_back(fmt::format("{}: {}: {}", place, name, *complaint));
     const ActivityPlan plan = plan_activity(*design, *score, *performance, 0);
     for (const auto& [mode, how] :
          {std::pair(PracticeMode::WaitForNotes, "waiting"), std::pair(PracticeMode::Continuous, "in time")}) {

@@ -106,6 +106,8 @@ void OlderCheck::piece(const LessonDef& lesson, const SongScore& written) {
 
 /// A careful beginner plays it a few times.
 void OlderCheck::try_out(const LessonDef& lesson, const SongScore& score) {
+    if (const auto complaint = complaint_of_pianists(std::make_shared<const SongScore>(score)))
+        complain(fmt::format("{}: {}: {}", file_, lesson.id, *complaint));
     // Later lessons ask for a steadier hand than a beginner's.
     const f64 wanted = std::min(lesson.pass_threshold_pct, 75.0);
     constexpr int takes = 5;

@@ -9,7 +9,7 @@ namespace {
 constexpr Leniency keys{.strummed = false,
                         .miss_after_ms = 180,
                         .miss_after_more_ms = 0,
-                        .chord_window_ms = 250,
+                        .chord_window_ms = 300,
                         .strum_ms = 1,
                         .extra_before_ms = 0,
                         .extra_after_ms = 0,

@@ -30,4 +30,21 @@ struct PlayerHabits {
 /// Plays from where the session stands to its end. The same seed plays the same.
 void play_through(PracticeSession& session, const PlayerHabits& habits, u64 seed);
 
+/// Of a pianist who keeps no time but their own.
+struct PianistHabits {
+    f64 tempo = 1;          // of the session's
+    f64 rubato = 0;         // 0.2: hurries and lingers by 20 %
+    f64 rolled_ms = 0;      // from the first key of a chord to its last
+    f64 hands_apart_ms = 0; // how long the right hand comes after the left
+    f64 held_share = 0.9;   // of a note's length: 0.3 is staccato, 1.1 legato
+    bool pedal = false;
+};
+
+/// Plays all the right keys in their order, from the beginning to the end.
+void play_freely(PracticeSession& session, const PianistHabits& habits, u64 seed);
+
+/// What happens to pianists of all kinds while a practice waits for them: the first who is stuck, or is told
+/// of more than 5 wrong keys in 100, none of which was. Nothing when all get through.
+std::optional<std::string> complaint_of_pianists(const std::shared_ptr<const SongScore>& score);
+
 } // namespace zorv

@@ -187,7 +187,7 @@ TEST(PracticeSession, WaitsForTheWholeChord) {
 }
 
 TEST(PracticeSession, AGraceNoteMayBeOverWhenItsMainNoteComes) {
-    for (const auto& [struck_ms, grade] : {std::pair(1026, Perfect), {1300, Pending}}) {
+    for (const auto& [struck_ms, grade] : {std::pair(1026, Perfect), {1400, Pending}}) {
         Practice practice(test::piece({{1000, 70, 26}, {1026, 60}, {1026, 69}}), waiting);
         practice.until(1000).strike(70);
         practice.advance(struck_ms - 1000);
@@ -692,6 +692,14 @@ TEST(PracticeSession, GradesAHumanFairly) {
             EXPECT_LE(sum_pct / 1000, most_pct);
         }
     }
+}
+
+// Chords of up to four keys, held and short notes.
+TEST(PracticeSession, LetsPianistsThroughWhateverTheirHabits) {
+    for (u64 seed = 0; seed < 300; ++seed)
+        EXPECT_EQ(complaint_of_pianists(std::make_shared<const SongScore>(test::random_piece(seed))),
+                  std::nullopt)
+            << "piece " << seed;
 }
 
 // Two hands that share and repeat few keys, fast and short: as real music does here and there.
