@@ -130,14 +130,30 @@ i64 Connection::changes() const { return sqlite3_changes64(handle_.get()); }
 
 bool Connection::in_transaction() const { return sqlite3_get_autocommit(handle_.get()) == 0; }
 
-Transaction::Transaction(Connection& connection, Kind kind) : connection_(connection) {
+Transaction::Transaction(Connection& connection, Kind kind) : connection_(connection), kind_(kind) {
+    // After some failures SQLite undoes a whole transaction by itself. What is left of it must not count
+    // alone.
+    if (kind == Kind::Part && !connection.in_transaction())
+        throw sqlite_error("an earlier failure has undone this step");
     // A writer is alone from its first look on: nothing that it has checked can change before it writes.
-    connection_.execute(kind == Kind::Write ? "BEGIN IMMEDIATE" : "BEGIN");
+    constexpr std::string_view begin[] = {"BEGIN", "BEGIN IMMEDIATE", "SAVEPOINT part"};
+    connection_.execute(begin[static_cast<int>(kind)]);
+}
+
+void Transaction::commit() {
+    connection_.execute(kind_ == Kind::Part ? "RELEASE part" : "COMMIT");
+    is_open_ = false;
 }
 
 Transaction::~Transaction() {
+    if (!is_open_ || !connection_.in_transaction()) return;
     try {
-        if (connection_.in_transaction()) connection_.execute("ROLLBACK");
+        if (kind_ != Kind::Part) {
+            connection_.execute("ROLLBACK");
+        } else {
+            connection_.execute("ROLLBACK TO part");
+            connection_.execute("RELEASE part");
+        }
     } catch (const DbError&) {
         // The failure that led here is the one to report.
     }
@@ -146,6 +162,18 @@ Transaction::~Transaction() {
 Database::Database(const std::filesystem::path& file)
     : writing_{{}, Connection(file)}, reading_{{}, Connection(file)} {
     migrate(writing_.connection);
+}
+
+DbResult<void> Database::in_one_step(const std::function<bool()>& work) {
+    struct Stepping {
+        std::atomic<std::thread::id>& thread;
+        const std::thread::id before = thread.exchange(std::this_thread::get_id());
+        ~Stepping() { thread = before; }
+    };
+    return write([&](Connection&) {
+        const Stepping stepping{stepping_};
+        if (!work()) throw sqlite_error("undone by its own wish");
+    });
 }
 
 } // namespace zorv

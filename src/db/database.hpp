@@ -9,13 +9,16 @@
 #include "base/types.hpp"
 #include "db/error.hpp"
 
+#include <atomic>
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <tuple>
 #include <type_traits>
 #include <unordered_map>
@@ -163,15 +166,17 @@ private:
 /// Undone at its end unless committed.
 class Transaction {
 public:
-    enum class Kind : u8 { Read, Write };
+    enum class Kind : u8 { Read, Write, Part }; // part of one that has begun and decides for good
     explicit Transaction(Connection& connection, Kind kind = Kind::Write);
     ~Transaction();
     Transaction(const Transaction&) = delete;
     Transaction& operator=(const Transaction&) = delete;
-    void commit() { connection_.execute("COMMIT"); }
+    void commit();
 
 private:
     Connection& connection_;
+    const Kind kind_;
+    bool is_open_ = true;
 };
 
 /// The file, up to date. Reading goes on while something is written, and sees what was there before.
@@ -179,9 +184,19 @@ class Database {
 public:
     explicit Database(const std::filesystem::path& file);
 
-    template <class Work> auto read(Work&& work) { return run(reading_, Transaction::Kind::Read, work); }
+    template <class Work> auto read(Work&& work) {
+        if (is_in_step()) return run(writing_.connection, Transaction::Kind::Part, work);
+        std::lock_guard hold(reading_.mutex);
+        return run(reading_.connection, Transaction::Kind::Read, work);
+    }
     /// All of the work is stored, or nothing.
-    template <class Work> auto write(Work&& work) { return run(writing_, Transaction::Kind::Write, work); }
+    template <class Work> auto write(Work&& work) {
+        if (is_in_step()) return run(writing_.connection, Transaction::Kind::Part, work);
+        std::lock_guard hold(writing_.mutex);
+        return run(writing_.connection, Transaction::Kind::Write, work);
+    }
+    /// Whatever this thread reads and writes until `work` returns is one step. False undoes it.
+    DbResult<void> in_one_step(const std::function<bool()>& work);
 
 private:
     struct Lane {
@@ -189,17 +204,18 @@ private:
         Connection connection;
     };
 
+    bool is_in_step() const { return stepping_ == std::this_thread::get_id(); }
+
     template <class Work, class Value = std::invoke_result_t<Work&, Connection&>>
-    static DbResult<Value> run(Lane& lane, Transaction::Kind kind, Work& work) {
-        std::lock_guard hold(lane.mutex);
+    static DbResult<Value> run(Connection& connection, Transaction::Kind kind, Work& work) {
         try {
-            Transaction transaction(lane.connection, kind);
+            Transaction transaction(connection, kind);
             if constexpr (std::is_void_v<Value>) {
-                work(lane.connection);
+                work(connection);
                 transaction.commit();
                 return {};
             } else {
-                Value value = work(lane.connection);
+                Value value = work(connection);
                 transaction.commit();
                 return value;
             }
@@ -209,6 +225,7 @@ private:
     }
 
     Lane writing_, reading_;
+    std::atomic<std::thread::id> stepping_; // the thread that holds the writing lane for several calls
 };
 
 } // namespace zorv

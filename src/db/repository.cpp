@@ -23,6 +23,10 @@ DbResult<std::unique_ptr<Repository>> Repository::open(const std::filesystem::pa
     }
 }
 
+DbResult<void> Repository::run_step(const std::function<bool()>& work) {
+    return database_->in_one_step(work);
+}
+
 DbError not_found(std::string text) { return {.kind = DbError::Kind::NotFound, .text = std::move(text)}; }
 DbError invalid_input(std::string text) {
     return {.kind = DbError::Kind::InvalidInput, .text = std::move(text)};

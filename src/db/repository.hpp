@@ -30,6 +30,15 @@ public:
     static DbResult<std::unique_ptr<Repository>> open(const std::filesystem::path& file);
     ~Repository();
 
+    /// All calls that `work` makes from this thread become one step, together with what it works out between
+    /// them. `work` returns a Result; with an error nothing of it was stored. Other writers wait.
+    template <class Work> auto in_one_step(Work&& work) {
+        std::optional<std::invoke_result_t<Work&>> result;
+        const DbResult<void> stored = run_step([&] { return result.emplace(work()).has_value(); });
+        if (!stored && (!result || *result)) result.emplace(fail(stored.error()));
+        return std::move(*result);
+    }
+
     // Accounts. Most recently active first.
     DbResult<std::vector<Account>> list_accounts();
     DbResult<std::optional<Account>> get_account(std::string_view id);
@@ -177,6 +186,7 @@ public:
                                                WallDay today);
 
 private:
+    DbResult<void> run_step(const std::function<bool()>& work);
     explicit Repository(std::unique_ptr<Database> database);
     std::unique_ptr<Database> database_;
 };

@@ -108,6 +108,46 @@ TEST_F(Storage, AFailureInTheMiddleLeavesNoTraceAndNoLock) {
     EXPECT_EQ(value_of(store->add_rewards(id, 0, 1, {})).coins, 61);
 }
 
+TEST_F(Storage, SeveralCallsAreOneStep) {
+    const std::string id = new_account();
+    const auto coins = [&] { return value_of(store->get_account(id))->coins; };
+    const auto pay = [&] { return store->add_rewards(id, 0, 5, {}); };
+    const auto refuse = [&]() -> DbResult<void> {
+        TRY(pay());
+        EXPECT_EQ(coins(), 65) << "a step sees what it has written";
+        std::jthread([&] { EXPECT_EQ(coins(), 60) << "and nobody else does"; });
+        return fail(DbError{.text = "changed my mind"});
+    };
+    EXPECT_EQ(store->in_one_step(refuse).error().text, "changed my mind");
+    EXPECT_EQ(coins(), 60);
+    EXPECT_TRUE(store->in_one_step([&]() -> DbResult<void> {
+        TRY(pay());
+        EXPECT_FALSE(store->add_rewards("nobody", 0, 5, {})); // a failure that does not matter
+        TRY(pay());
+        return {};
+    }));
+    EXPECT_EQ(coins(), 70);
+}
+
+/// As SQLite does it by itself when the disk is full.
+TEST_F(Storage, NothingOfAStepCountsAloneAfterItWasUndone) {
+    const std::string id = new_account();
+    sql([](Connection& db) {
+        db.script("CREATE TRIGGER full BEFORE INSERT ON performance_attempts "
+                  "BEGIN SELECT RAISE(ROLLBACK, 'disk is full'); END");
+    });
+    PerformanceAttempt attempt;
+    attempt.account_id = id;
+    const auto stored = store->in_one_step([&]() -> DbResult<void> {
+        TRY(store->add_rewards(id, 0, 5, {}));
+        EXPECT_FALSE(store->insert_attempt(attempt)); // and goes on
+        EXPECT_FALSE(store->add_rewards(id, 0, 5, {}));
+        return {};
+    });
+    EXPECT_FALSE(stored);
+    EXPECT_EQ(value_of(store->get_account(id))->coins, 60);
+}
+
 // A child process writes and says after each answer what it was told; it is killed while it writes on.
 TEST_F(Storage, NothingThatWasAnsweredIsLostWhenTheProcessIsKilled) {
     const std::string id = new_account();

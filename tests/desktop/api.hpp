@@ -3,6 +3,7 @@
 // and the library are small: a piano course of four units, the second one beside the trail, and three songs.
 
 #include "base/random.hpp"
+#include "db/database.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/contents.hpp"
 #include "desktop/audio/host.hpp"
@@ -139,6 +140,13 @@ protected:
         EXPECT_TRUE(state->store.insert_attempt(std::move(take)));
     }
 
+    /// From now on the store can write nothing into this table, as if its disk were full.
+    void block(const std::string& table) {
+        trigger(table, "CREATE TRIGGER {0}_{1} BEFORE {0} ON {1} BEGIN "
+                       "SELECT RAISE(ABORT, 'no room for {1}'); END");
+    }
+    void unblock(const std::string& table) { trigger(table, "DROP TRIGGER {0}_{1}"); }
+
     const Path folder = test::data_folder(std::filesystem::temp_directory_path() / ("api-" + new_uuid()));
     const DataPaths paths{{}, folder, {}};
     const std::shared_ptr<ScriptedMidi> midi = std::make_shared<ScriptedMidi>();
@@ -146,6 +154,12 @@ protected:
     Router routes;
 
 private:
+    void trigger(const std::string& table, const char* sql) {
+        Connection store(paths.db_path());
+        for (const char* change : {"INSERT", "UPDATE"})
+            store.script(fmt::format(fmt::runtime(sql), change, table).c_str());
+    }
+
     int takes_ = 0;
 };
 

@@ -149,6 +149,31 @@ TEST_F(Duels, TheThirdLossInARowCosts) {
     EXPECT_EQ(rating().mu, earned) << "not what the course would tell";
 }
 
+TEST_F(Duels, AMatchStaysUntilItIsStored) {
+    const char* ways_to_end[] = {"finish", "stop", "start"};
+    for (int ended = 0; const std::string way : ways_to_end) {
+        const auto end = [&] {
+            return way == "start"
+                       ? ask("POST /api/session/start",
+                             R"({"account_id":")" + ada +
+                                 R"(","source_type":"freeplay","source_id":"","instrument":"piano"})")
+                       : ask("POST /api/session/" + way);
+        };
+        const json::Value match = start_ranked();
+        play_well();
+        for (const char* table : {"competitive_ratings", "competitive_matches"}) {
+            block(table);
+            EXPECT_THAT(end(), StartsWith("500")) << way;
+            unblock(table);
+            EXPECT_EQ(state->telemetry_frame().session_id, *match["session_id"].text());
+            EXPECT_EQ(rating().wins, ended);
+        }
+        EXPECT_THAT(end(), StartsWith("200"));
+        EXPECT_EQ(rating().wins, ++ended);
+        EXPECT_EQ(matches(), static_cast<std::size_t>(ended));
+    }
+}
+
 TEST_F(Duels, NobodyLosesWhatHasNotBegunOrWasCutOff) {
     start_ranked();
     EXPECT_EQ(stop(), json::Value());

@@ -44,7 +44,15 @@ struct Practice : ApiTest {
         return value("POST /api/session/finish");
     }
 
-    const std::string ada = new_account();
+    /// All that the store knows of the learner.
+    std::string record() {
+        AccountSyncBundle bundle = state->store.export_account(ada).value();
+        bundle.exported_at = {};
+        return fmt::format("{} {} {}", json::compact(bundle), ask("GET /api/quests/" + ada),
+                           state->store.list_attempts(ada, {}, 9)->size());
+    }
+
+    std::string ada = new_account();
 };
 
 TEST_F(Practice, ALessonWellPlayedPaysAndOpensTheNext) {
@@ -73,6 +81,52 @@ TEST_F(Practice, ALessonWellPlayedPaysAndOpensTheNext) {
     EXPECT_THAT(ask("GET /api/curriculum/piano?account_id=" + ada),
                 HasSubstr(R"("lesson_id":"u3_l1","status":"unlocked")"))
         << "the next unit";
+}
+
+TEST_F(Practice, WhatCannotBeStoredWholeChangesNothingAndPaysLater) {
+    const json::Value expected = play("u1_l1");
+    ada = new_account("Eve");
+    start("lesson", "u1_l1");
+    control("play");
+    state->session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
+    const std::string before = record();
+    for (const char* table :
+         {"performance_attempts", "lesson_progress", "accounts", "daily_quests", "achievements"}) {
+        block(table);
+        EXPECT_EQ(ask("POST /api/session/finish"),
+                  fmt::format(R"(500 {{"error":"sqlite error: no room for {}"}})", table));
+        unblock(table);
+        EXPECT_EQ(record(), before) << table;
+    }
+    const json::Value result = value("POST /api/session/finish");
+    for (const char* part : {"summary", "newly_unlocked_lessons", "newly_unlocked_achievements", "activity"})
+        EXPECT_EQ(result[part], expected[part]);
+    EXPECT_EQ(result["account"]["coins"], expected["account"]["coins"]);
+    EXPECT_EQ(result["account"]["xp_total"], expected["account"]["xp_total"]);
+    EXPECT_EQ(state->store.list_attempts(ada, {}, 9)->size(), 1u);
+    EXPECT_THAT(ask("POST /api/session/finish"), StartsWith("400"));
+}
+
+TEST_F(Practice, TheStoreFindsWhatATakeTells) {
+    PracticeRun run{.account_id = ada, .source_type = "library", .source_id = "free", .summary = {}};
+    run.config = {
+        .mode = PracticeMode::WaitForNotes, .hand_filter = HandFilter::LeftOnly, .tempo_factor = 1.25};
+    run.used_sustain_pedal = run.summary.passed = true;
+    run.summary.stars = 2;
+    run.summary.avg_offset_ms = -3.5;
+    run.details = SessionDetails{.played_ms = 90'000};
+    ASSERT_TRUE(record_practice(*state, run));
+    const AttemptOutcome found = state->store.list_outcomes(ada)->front();
+    EXPECT_EQ(found.practice_mode, "wait_for_notes");
+    EXPECT_EQ(found.hand_filter, "left_only");
+    EXPECT_EQ(found.tempo_factor, 1.25);
+    EXPECT_TRUE(found.used_sustain_pedal);
+    EXPECT_TRUE(found.passed);
+    EXPECT_EQ(found.stars, 2);
+    EXPECT_EQ(found.avg_offset_ms, -3.5);
+    EXPECT_EQ(
+        state->store.practice_ms(ada, now() - std::chrono::hours(1), now() + std::chrono::hours(1)).value(),
+        90'000);
 }
 
 TEST_F(Practice, AReplayPaysLessUnlessItIsBetter) {
@@ -253,6 +307,17 @@ TEST_F(Practice, ChangesTheRunningSession) {
     for (const char* unfair : {"set_metronome", "restart", "seek", "dance"})
         EXPECT_THAT(control(unfair, "true"),
                     HasSubstr(fmt::format("'{}' is not available in a ranked match", unfair)));
+}
+
+TEST_F(Practice, TwoWhoFinishASessionAtOnceArePaidOnce) {
+    for (std::size_t round = 1; round <= 20; ++round) {
+        start("library", "free");
+        const auto finish = [&] { return ask("POST /api/session/finish").substr(0, 3); };
+        auto second = std::async(std::launch::async, finish);
+        const std::string one = finish();
+        EXPECT_THAT((std::array{one, second.get()}), testing::UnorderedElementsAre("200", "400"));
+        EXPECT_EQ(state->store.list_attempts(ada, {}, 99)->size(), round);
+    }
 }
 
 TEST_F(Practice, TwoClicksOnDonePayALessonOnce) {

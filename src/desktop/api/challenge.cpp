@@ -58,19 +58,11 @@ Result<FinishSessionDto, ApiError> complete_challenge(AppState& state,
     const Account account = TRY(require_account(state, request.account_id));
     const LessonDef& lesson = *TRY(find_open_lesson(state, account, request.lesson_id));
     SessionSummary summary = grade(request, lesson);
-    json::Object details{
-        {"avg_reaction_ms", summary.avg_offset_ms},
-        {"challenge_format", request.format},
-        {"hand_filter", json::name(HandFilter::Both)},
-        {"requested_instrument", id(request.instrument)},
-        {"tempo_factor", 1.0},
-        {"used_sustain_pedal", false},
-    };
+    ChallengeDetails details{summary.avg_offset_ms, request.format, request.instrument};
     return record_practice(state, {.account_id = account.id,
                                    .source_type = "lesson",
                                    .source_id = lesson.id,
                                    .instrument = lesson.instrument,
-                                   .mode = PracticeMode::Continuous,
                                    .summary = std::move(summary),
                                    .details = std::move(details)});
 }

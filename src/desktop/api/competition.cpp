@@ -8,6 +8,7 @@
 #include "desktop/api/settings.hpp"
 #include "desktop/app/attempt_history.hpp"
 #include "desktop/app/course_standing.hpp"
+#include "desktop/app/match_record.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -141,16 +142,16 @@ BotDto bot_dto(const Opponent& bot) {
 }
 
 MatchRecordDto match_record(const CompetitiveMatch& match) {
-    const auto breakdown = json::parse<json::Value>(match.breakdown_json).value_or(json::Value{});
+    const auto detail = [&](auto member) { return json::parse_member(match.breakdown_json, member); };
     return {
         .id = match.id,
         .account_id = match.account_id,
         .instrument = parse_instrument(match.instrument).value_or(InstrumentKind::Piano),
-        .bot_id = std::string(breakdown["bot_id"].text().value_or(match.opponent_name)),
+        .bot_id = detail(&MatchDetails::bot_id).value_or(match.opponent_name),
         .bot_name = match.opponent_name,
         .bot_rating = match.opponent_mu,
-        .passage_seed = breakdown["passage_seed"].whole().value_or(0),
-        .passage_difficulty_mu = breakdown["passage_difficulty_mu"].number().value_or(match.opponent_mu),
+        .passage_seed = detail(&MatchDetails::passage_seed).value_or(0),
+        .passage_difficulty_mu = detail(&MatchDetails::passage_difficulty_mu).value_or(match.opponent_mu),
         .player_score = match.player_score,
         .player_accuracy_pct = match.player_accuracy,
         .bot_score = match.opponent_score,
@@ -160,7 +161,8 @@ MatchRecordDto match_record(const CompetitiveMatch& match) {
         .rating_after = match.mu_after,
         .rd_before = match.rd_before,
         .rd_after = match.rd_after,
-        .breakdown_json = json::compact(breakdown),
+        .breakdown_json =
+            json::compact(json::parse<json::Value>(match.breakdown_json).value_or(json::Value{})),
         .created_at = answer_text(match.played_at),
     };
 }

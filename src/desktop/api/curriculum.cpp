@@ -7,8 +7,8 @@
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/active_account.hpp"
-#include "desktop/app/attempt_history.hpp"
 #include "desktop/app/courses.hpp"
+#include "desktop/app/take_details.hpp"
 
 #include <algorithm>
 #include <unordered_map>
@@ -32,11 +32,6 @@ JSON_RECORD(LessonProgressDto, KEY(account_id), KEY(lesson_id), KEY(status), KEY
             KEY(best_timing_avg_ms), KEY(weak_measures_json), KEY(first_completed_at), KEY(updated_at),
             KEY(legacy_credit))
 
-struct Weaknesses {
-    json::Value weak_measures;
-};
-JSON_RECORD(Weaknesses, KEY(weak_measures, Dflt))
-
 /// What the takes of one lesson add up to.
 struct LessonTakes {
     i32 passed{};
@@ -56,8 +51,8 @@ struct LessonTakes {
 /// As JSON.
 Result<std::string, ApiError> weak_measures(AppState& state, const AttemptOutcome* take) {
     const auto breakdown = take ? TRY(state.store.breakdown(*take)) : std::nullopt;
-    const auto weak = read_breakdown<Weaknesses>(breakdown.value_or("{}")).weak_measures;
-    return weak.is_null() ? "[]" : json::compact(weak);
+    const auto weak = json::parse_member<json::Value>(breakdown.value_or("{}"), &TakeDetails::weak_measures);
+    return weak ? json::compact(*weak) : "[]";
 }
 
 LessonProgressDto progress_dto(const LessonProgress& row, const LessonTakes& takes) {

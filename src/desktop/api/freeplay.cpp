@@ -6,8 +6,8 @@
 #include "desktop/api/routes.hpp"
 #include "desktop/api/settings.hpp"
 #include "desktop/app/live_input.hpp"
-#include "desktop/app/match_record.hpp"
 #include "desktop/app/metronome.hpp"
+#include "desktop/app/session_end.hpp"
 #include "desktop/app/session_slot.hpp"
 #include "desktop/app/sound_settings.hpp"
 #include "desktop/app/takes.hpp"
@@ -86,7 +86,7 @@ Result<json::Value, ApiError> replay(AppState& state, const std::string& take_id
     live->instrument = take->meta.instrument;
     live->tone_program = take->program;
     live->free_play = live->started = true;
-    TRY(settle_match(state, replace_session(state, std::move(live)).get()));
+    TRY(leave_session(state, std::move(live)));
     return json::Value{{"duration_ms", duration_ms}, {"ok", true}, {"take_id", take_id}};
 }
 

@@ -6,7 +6,7 @@
 #include "desktop/api/backing_dto.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/session_openers.hpp"
-#include "desktop/app/match_record.hpp"
+#include "desktop/app/session_end.hpp"
 #include "desktop/app/session_slot.hpp"
 
 #include <algorithm>
@@ -74,7 +74,7 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
         answer.ghost = duel->ghost;
         if (live->source_type == "competitive") answer.match_rules = rules_of(duel->kind);
     }
-    TRY(settle_match(state, replace_session(state, std::move(live)).get()));
+    TRY(leave_session(state, std::move(live)));
     return answer;
 }
 

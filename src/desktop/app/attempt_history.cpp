@@ -10,38 +10,14 @@ namespace {
 
 constexpr std::size_t recent = 20, composed_recently = 300;
 
-struct Outcome {
-    json::Value practice_mode, passed, variant;
-};
-JSON_RECORD(Outcome, KEY(practice_mode, Dflt), KEY(passed, Dflt), KEY(variant, Dflt))
+/// None when it is missing or damaged.
+template <class T, class Member> auto detail(const PerformanceAttempt& take, Member T::*member) {
+    return json::parse_member(take.breakdown_json, member);
+}
 
-struct Concert {
-    json::Value rival_outcome;
-};
-JSON_RECORD(Concert, KEY(rival_outcome, Dflt))
-
-struct Heard {
-    json::Value fingerprints;
-};
-JSON_RECORD(Heard, KEY(fingerprints, Dflt))
-
-struct StoredGhost {
-    u32 total{};
-    f64 step_ms{};
-    std::vector<u32> scores;
-    DuelRecipe recipe;
-};
-JSON_RECORD(StoredGhost, KEY(total), KEY(step_ms), KEY(scores), KEY(recipe))
-
-struct Raced {
-    std::optional<StoredGhost> ghost;
-};
-JSON_RECORD(Raced, KEY(ghost))
-
-struct Learned {
-    std::optional<LearnerState> learner;
-};
-JSON_RECORD(Learned, KEY(learner))
+bool is_demo(const PerformanceAttempt& take) {
+    return detail(take, &TakeDetails::practice_mode) == PracticeMode::DemoListen;
+}
 
 PracticeMemory remember(const std::vector<PerformanceAttempt>& attempts, InstrumentKind instrument) {
     PracticeMemory memory;
@@ -49,11 +25,12 @@ PracticeMemory remember(const std::vector<PerformanceAttempt>& attempts, Instrum
         if (attempt.instrument != id(instrument)) continue;
         if (attempt.mode == "endless_practice") {
             // The newest model knows the waves before it.
-            if (!memory.learner) memory.learner = read_breakdown<Learned>(attempt).learner;
+            if (!memory.learner) memory.learner = detail(attempt, &SessionDetails::learner);
             continue;
         }
-        const auto composed = read_breakdown<Heard>(attempt);
-        for (const json::Value& fingerprint : composed.fingerprints.array())
+        const json::Value heard =
+            json::parse_member<json::Value>(attempt.breakdown_json, &SessionDetails::fingerprints);
+        for (const json::Value& fingerprint : heard.array())
             if (const auto value = fingerprint.whole()) memory.heard.push_back(*value);
     }
     std::ranges::reverse(memory.heard);
@@ -65,7 +42,7 @@ DbResult<std::optional<LearnerState>> newest_learner(Repository& store, std::str
     for (i64 place = 0;; ++place) {
         const auto wave = TRY(store.latest_take(account_id, "endless_practice", id(instrument), place));
         if (!wave) return std::nullopt;
-        if (auto learner = read_breakdown<Learned>(*wave).learner) return learner; // else it is damaged
+        if (auto learner = detail(*wave, &SessionDetails::learner)) return learner; // else it is damaged
     }
 }
 
@@ -76,9 +53,8 @@ u32 failed_tries(Repository& store, std::string_view account_id, std::string_vie
     const auto attempts = store.list_attempts(account_id, lesson_id, recent);
     if (!attempts) return 0;
     for (const PerformanceAttempt& attempt : *attempts) {
-        const auto outcome = read_breakdown<Outcome>(attempt);
-        if (is_demo(outcome.practice_mode)) continue;
-        if (outcome.passed.boolean() != false) break;
+        if (is_demo(attempt)) continue;
+        if (detail(attempt, &TakeDetails::passed) != false) break;
         ++count;
     }
     return count;
@@ -88,9 +64,9 @@ DbResult<u32> rival_losses_in_a_row(Repository& store, std::string_view account_
                                     std::string_view lesson_id) {
     u32 count = 0;
     for (const PerformanceAttempt& attempt : TRY(store.list_attempts(account_id, lesson_id, recent))) {
-        const auto concert = read_breakdown<Concert>(attempt);
-        if (concert.rival_outcome.text() == json::name(MatchOutcome::Win)) break;
-        count += concert.rival_outcome.text() == json::name(MatchOutcome::Loss);
+        const auto outcome = detail(attempt, &SessionDetails::rival_outcome);
+        if (outcome == MatchOutcome::Win) break;
+        count += outcome == MatchOutcome::Loss;
     }
     return count;
 }
@@ -98,10 +74,9 @@ DbResult<u32> rival_losses_in_a_row(Repository& store, std::string_view account_
 DbResult<std::optional<PlayedSet>> last_set(Repository& store, std::string_view account_id,
                                             std::string_view lesson_id) {
     for (const PerformanceAttempt& attempt : TRY(store.list_attempts(account_id, lesson_id, recent))) {
-        const auto outcome = read_breakdown<Outcome>(attempt);
-        const auto variant = outcome.variant.whole();
-        const auto passed = outcome.passed.boolean();
-        if (variant && passed && !is_demo(outcome.practice_mode)) return PlayedSet{*variant, *passed};
+        const auto variant = detail(attempt, &SessionDetails::variant);
+        const auto passed = detail(attempt, &TakeDetails::passed);
+        if (variant && passed && !is_demo(attempt)) return PlayedSet{*variant, *passed};
     }
     return std::nullopt;
 }
@@ -127,7 +102,7 @@ DbResult<std::optional<Ghost>> best_ghost(Repository& store, std::string_view ac
     for (i64 place = 0;; ++place) {
         const auto attempt = TRY(store.best_race(account_id, json::name(kind), id(instrument), place));
         if (!attempt) return std::nullopt;
-        auto ghost = read_breakdown<Raced>(*attempt).ghost;
+        auto ghost = detail(*attempt, &SessionDetails::ghost);
         if (!ghost) continue; // damaged
         return Ghost{{.source_type = attempt->mode,
                       .source_id = attempt->source_id,
@@ -137,10 +112,6 @@ DbResult<std::optional<Ghost>> best_ghost(Repository& store, std::string_view ac
                       .recorded_at = answer_text(attempt->recorded_at)},
                      std::move(ghost->recipe)};
     }
-}
-
-json::Value ghost_value(const ScoreTimeline& run, const DuelRecipe& recipe) {
-    return json::to_value(StoredGhost{run.total, static_cast<f64>(run.step_ms), run.scores, recipe});
 }
 
 } // namespace zorv

@@ -1,5 +1,6 @@
 #include "desktop/app/practice_record.hpp"
 
+#include "base/log.hpp"
 #include "base/numbers.hpp"
 #include "curriculum/trail.hpp"
 #include "db/repository.hpp"
@@ -9,20 +10,24 @@
 #include "engine/achievements.hpp"
 
 #include <algorithm>
-#include <mutex>
 
 namespace zorv {
 
 namespace {
 
 std::string breakdown_of(const PracticeRun& run) {
-    json::Object breakdown = run.details;
-    breakdown["passed"] = run.summary.passed;
-    breakdown["stars"] = run.summary.stars;
-    breakdown["avg_offset_ms"] = run.summary.avg_offset_ms;
-    breakdown["weak_measures"] = json::to_value(run.summary.weak_measures);
-    breakdown["practice_mode"] = json::name(run.mode);
-    return json::compact(json::Value(std::move(breakdown)));
+    const SessionSummary& summary = run.summary;
+    json::Value breakdown = json::to_value(TakeDetails{.avg_offset_ms = summary.avg_offset_ms,
+                                                       .hand_filter = run.config.hand_filter,
+                                                       .passed = summary.passed,
+                                                       .practice_mode = run.config.mode,
+                                                       .stars = summary.stars,
+                                                       .tempo_factor = run.config.tempo_factor,
+                                                       .used_sustain_pedal = run.used_sustain_pedal,
+                                                       .weak_measures = summary.weak_measures});
+    json::Value more = std::visit([](const auto& details) { return json::to_value(details); }, run.details);
+    breakdown.make_object().merge(more.make_object());
+    return json::compact(breakdown);
 }
 
 PerformanceAttempt attempt_of(const PracticeRun& run, Instant time) {
@@ -164,14 +169,11 @@ Result<std::vector<std::string>, ApiError> award_achievements(AppState& state, A
     return titles;
 }
 
-} // namespace
-
-Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun run) {
-    // One at a time: the second take has to find what the first has earned, or both would be paid in full.
-    static std::mutex turn;
-    const std::scoped_lock lock(turn);
+/// Within one step of the store. `run` learns what it pays, and what it tells about the learner.
+Result<FinishSessionDto, ApiError> record(AppState& state, PracticeRun run) {
     const Instant time = now();
-    const bool is_lesson = run.source_type == "lesson", is_played = run.mode != PracticeMode::DemoListen;
+    const bool is_lesson = run.source_type == "lesson",
+               is_played = run.config.mode != PracticeMode::DemoListen;
     const SessionSummary& summary = run.summary;
     FinishSessionDto result;
     LessonProgress before;
@@ -180,6 +182,9 @@ Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun 
             if (row.lesson_id == run.source_id) before = row;
         result.replay = pay_less(before, run.summary);
     }
+    if (run.wave)
+        std::get<SessionDetails>(run.details).learner =
+            TRY(learner_after(state, run.account_id, run.instrument, *run.wave));
 
     TRY(state.store.insert_attempt(attempt_of(run, time)));
     if (is_lesson && is_played) result.newly_unlocked_lessons = TRY(record_lesson(state, run, before, time));
@@ -198,9 +203,41 @@ Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun 
                                         .precise = summary.accuracy_pct >= 88}));
         result.newly_unlocked_achievements = TRY(award_achievements(state, account));
     }
+    if (run.weekly)
+        TRY(state.store.record_weekly_run(run.account_id, id(run.instrument), run.weekly->week,
+                                          run.weekly->points));
     if (is_lesson) result.failed_tries = failed_tries(state.store, run.account_id, run.source_id);
     result.account = account_dto(state, account);
     result.summary = std::move(run.summary);
+    return result;
+}
+
+/// A tune that a learner made up in a lesson is kept like one of free play, in a file: after the store has
+/// taken the run, so that there is one however often it was tried.
+std::optional<FreeplayTakeDto> keep_tune(AppState& state, const PracticeRun& run) {
+    const LessonDef* lesson = run.tune ? state.courses.find_lesson(run.source_id) : nullptr;
+    if (!lesson) return {};
+    FreeplayTake take{
+        .meta = {}, .account_id = run.account_id, .program = run.tone_program, .events = run.tune->events};
+    take.meta.title = lesson->title + ": your tune";
+    take.meta.instrument = run.instrument;
+    take.meta.duration_ms = run.tune->duration_ms;
+    auto kept = state.takes.add(std::move(take));
+    if (kept) return std::move(*kept);
+    log::warn(log_target, "could not keep the lesson's tune: {}", kept.error());
+    return {};
+}
+
+} // namespace
+
+Result<FinishSessionDto, ApiError> record_practice(AppState& state, const PracticeRun& run) {
+    // The store lets one step go on at a time: a second run finds what the first has earned.
+    auto result = state.store.in_one_step([&] { return record(state, run); });
+    if (result)
+        result->kept_take = keep_tune(state, run);
+    else
+        log::error(log_target, "a take of {} '{}' could not be stored: {}", run.source_type, run.source_id,
+                   result.error().message);
     return result;
 }
 

@@ -3,19 +3,30 @@
 
 #include "desktop/api/accounts.hpp"
 #include "desktop/app/match_record.hpp"
+#include "desktop/app/take_details.hpp"
 #include "desktop/app/takes.hpp"
-#include "perform/activity.hpp"
+#include "desktop/app/wave_result.hpp"
 
 namespace zorv {
 
+/// A run as it was played, or as the interface reports it. What it pays and opens is found out here.
 struct PracticeRun {
     std::string account_id;
     std::string source_type, source_id;
     InstrumentKind instrument{};
-    PracticeMode mode{};
+    SessionConfig config{};
+    bool used_sustain_pedal{};
     SessionSummary summary;
-    json::Object details; // kept with the attempt, beside what the summary tells
+    std::variant<SessionDetails, ChallengeDetails> details{};
+    std::optional<PlayedWave> wave{};
     std::optional<PlayedMatch> match{};
+    struct WeeklyRun {
+        WeeklyChallengeRow week;
+        u32 points{};
+    };
+    std::optional<WeeklyRun> weekly{};
+    std::optional<KeptTune> tune{}; // made up in a lesson
+    u8 tone_program{};              // that it was played with
 };
 
 /// A lesson that had been passed before pays less.
@@ -42,8 +53,9 @@ JSON_RECORD(FinishSessionDto, KEY(summary), KEY(account), KEY(newly_unlocked_les
             KEY(newly_unlocked_achievements), KEY(competitive_result, Omit), KEY(match_verdict, Omit),
             KEY(activity, Omit), KEY(kept_take, Omit), KEY(failed_tries, Omit), KEY(replay, Omit))
 
-/// Stores the attempt and the lesson's result, then pays rewards and advances quests and achievements. A
-/// demonstration is stored only. What an error interrupts stays as far as it came.
-Result<FinishSessionDto, ApiError> record_practice(AppState& state, PracticeRun run);
+/// Works out what a run brings and stores all of it in one step: the attempt, the lesson's result and the
+/// lessons that it opens, rewards, streak, match and rating, quests, achievements and the weekly race. With
+/// an error nothing has happened, and the run can be recorded again. A demonstration is only kept.
+Result<FinishSessionDto, ApiError> record_practice(AppState& state, const PracticeRun& run);
 
 } // namespace zorv

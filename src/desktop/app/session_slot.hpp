@@ -78,6 +78,9 @@ public:
         return use(live_.get());
     }
 
+    /// Held by whoever ends a session, until what it has brought is stored and it is gone. Taken first.
+    std::mutex ending;
+
 private:
     std::mutex mutex_;
     std::unique_ptr<LiveSession> live_;

@@ -13,7 +13,6 @@ namespace {
 
 constexpr u32 stretch_coins = 3;
 
-/// Only a whole run by both hands says how good the learner is.
 bool is_evidence(const PracticeSession& session) {
     const SessionConfig& config = session.config();
     return session.finished() && config.mode != PracticeMode::DemoListen &&
@@ -35,16 +34,21 @@ void pay_wave(const WaveInfoDto& wave, SessionSummary& summary) {
     if (wave.is_stretch_challenge) summary.coins_earned = add_saturating(summary.coins_earned, stretch_coins);
 }
 
-Result<LearnerState, ApiError> learner_after(AppState& state, const LiveSession& live) {
-    const PracticeSession& session = live.session;
+PlayedWave played_wave(const WaveInfoDto& wave, const PracticeSession& session) {
+    PlayedWave played{wave.style, wave.is_stretch_challenge, motif_fingerprints(*session.score()), {}};
+    if (is_evidence(session)) played.evidence = {difficulty_as_played(session), evidence_of(session)};
+    return played;
+}
+
+Result<LearnerState, ApiError> learner_after(AppState& state, std::string_view account_id,
+                                             InstrumentKind instrument, const PlayedWave& wave) {
     LearnerState learner =
-        TRY(practice_memory(state.store, live.account_id, live.instrument)).learner.value_or(LearnerState{});
-    if (is_evidence(session)) {
-        const CourseStanding standing = TRY(course_standing(state, live.account_id, live.instrument));
-        learner.record(standing.skill_mu - standing.recent_form, difficulty_as_played(session),
-                       evidence_of(session));
+        TRY(practice_memory(state.store, account_id, instrument)).learner.value_or(LearnerState{});
+    if (const auto& evidence = wave.evidence) {
+        const CourseStanding standing = TRY(course_standing(state, account_id, instrument));
+        learner.record(standing.skill_mu - standing.recent_form, evidence->difficulty, evidence->run);
     }
-    learner.remember(motif_fingerprints(*session.score()), live.wave->style, live.wave->is_stretch_challenge);
+    learner.remember(wave.fingerprints, wave.style, wave.was_stretch);
     return learner;
 }
 
