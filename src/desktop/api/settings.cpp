@@ -23,20 +23,38 @@ constexpr std::string_view columns[] = {
     "soundfont_path",     "updated_at",
 };
 
-bool has_column(std::string_view key) { return std::ranges::find(columns, key) != std::end(columns); }
-
-/// Reads a value as `Stored` into a field of type T. A value of another kind leaves the field alone.
-template <class T, class Stored = T>
-void load(const json::Value& value, const json::Field& field, AccountSettingsDto& settings) {
-    if (field.type != &json::type_of<T>) return;
-    const auto stored = json::from_value<Stored>(value);
-    if (!stored) return;
-    T& target = *static_cast<T*>(field.in(&settings));
-    if constexpr (std::same_as<T, Stored>)
-        target = *stored;
-    else
-        target = saturate<T>(*stored);
+constexpr bool has_column(std::string_view key) {
+    return std::ranges::find(columns, key) != std::end(columns);
 }
+
+/// How a stored value gets into a field of one type. A value of another kind leaves the field alone.
+struct Loader {
+    const json::Type* type;
+    void (*load)(const json::Value& value, void* field);
+};
+template <class T, class Stored = T>
+constexpr Loader loader = {&json::type_of<T>, [](const json::Value& value, void* field) {
+                               const auto stored = json::from_value<Stored>(value);
+                               if (!stored) return;
+                               if constexpr (std::same_as<T, Stored>)
+                                   *static_cast<T*>(field) = *stored;
+                               else
+                                   *static_cast<T*>(field) = saturate<T>(*stored);
+                           }};
+constexpr Loader loaders[] = {
+    loader<bool>,        loader<f64>,
+    loader<u8, u64>,     loader<i8, i64>,
+    loader<std::string>, loader<std::optional<u16>>,
+    loader<Forgiveness>, loader<std::optional<std::string>>,
+};
+constexpr const Loader* loader_of(const json::Field& field) {
+    return std::ranges::find(loaders, field.type, &Loader::type);
+}
+static_assert(std::ranges::all_of(json::record_table<AccountSettingsDto>.fields,
+                                  [](const json::Field& field) {
+                                      return has_column(field.key) || loader_of(field) != std::end(loaders);
+                                  }),
+              "a setting of a new type needs a loader, or it would never be read back");
 
 void keep_limits(AccountSettingsDto& settings) {
     const AccountSettingsDto defaults;
@@ -147,14 +165,7 @@ AccountSettingsDto read_settings(const AccountSettings& row) {
     for (const json::Field& field : json::record_of<AccountSettingsDto>.fields) {
         const json::Value* value = row.extra_json.find(field.key);
         if (!value || has_column(field.key)) continue;
-        load<bool>(*value, field, settings);
-        load<f64>(*value, field, settings);
-        load<u8, u64>(*value, field, settings);
-        load<i8, i64>(*value, field, settings);
-        load<std::optional<u16>>(*value, field, settings);
-        load<std::string>(*value, field, settings);
-        load<std::optional<std::string>>(*value, field, settings);
-        load<Forgiveness>(*value, field, settings);
+        loader_of(field)->load(*value, field.in(&settings));
     }
     settings.active_note_trail = trim(settings.active_note_trail);
     if (settings.active_note_trail.empty()) settings.active_note_trail = "classic";

@@ -85,6 +85,18 @@ Result<Record, ApiError> read_optional_body(const Request& request, std::string_
 
 namespace router_detail {
 
+/// A query holds texts only: a number would never be read from it.
+template <class... Number> constexpr bool has_field_of(std::span<const json::Field> fields) {
+    return std::ranges::any_of(fields, [](const json::Field& field) {
+        return (
+            (field.type == &json::type_of<Number> || field.type == &json::type_of<std::optional<Number>>) ||
+            ...);
+    });
+}
+template <class Query>
+constexpr bool is_text_only =
+    !has_field_of<bool, u8, u16, u32, u64, i8, i16, i32, i64, f32, f64>(json::record_table<Query>.fields);
+
 Response refuse_length();
 /// The answer to a body that may not even be looked at.
 std::optional<Response> refuse_body(const Request& request);
@@ -114,6 +126,7 @@ template <class Input, class Handler> Router::Answer Router::answering(Handler h
         if constexpr (std::is_void_v<Input>) {
             return request.body_too_long ? refuse_length() : respond(handler(request));
         } else if constexpr (std::is_base_of_v<FromQuery, Input>) {
+            static_assert(is_text_only<Input>, "read numbers of a query as text, and convert them");
             auto query = json::parse<Input>(query_object(request.query));
             return query ? respond(handler(request, std::move(*query))) : refuse_query(query.error());
         } else {

@@ -205,6 +205,8 @@ void write_sample_headers(Writer& out, const Sounds& sounds, const std::vector<S
 
 } // namespace
 
+const std::string_view soundfont_marker = "Quillomere GM SoundBank v0.8.2 " BANK_STAMP; // from the build
+
 std::string write_soundfont(const std::vector<Instrument>& instruments, std::size_t threads) {
     const Sounds sounds(instruments);
     std::vector<Sample> samples(sounds.all.size());

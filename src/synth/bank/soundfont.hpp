@@ -8,9 +8,8 @@
 
 namespace zorv::bank {
 
-/// Stands in the file's comment. A change to any sound needs another version here, else old files stay in
-/// use.
-constexpr std::string_view soundfont_marker = "Quillomere GM SoundBank v0.8.2";
+/// Stands in the file's comment. Any change to the sounds changes it, so that old files are made anew.
+extern const std::string_view soundfont_marker;
 
 std::string write_soundfont(const std::vector<Instrument>& instruments, std::size_t threads);
 
