@@ -16,8 +16,9 @@ struct Key {
 using Keys = std::vector<Key>;
 
 /// Plays these keys in time, to the end.
-PracticeSession played(const SongScore& score, const Keys& keys, const ActivityPlan& plan = {}) {
-    PracticeSession session(score, {.count_in_bars = 0});
+PracticeSession played(const SongScore& score, const Keys& keys, const ActivityPlan& plan = {},
+                       HandFilter hands = HandFilter::Both) {
+    PracticeSession session(score, {.hand_filter = hands, .count_in_bars = 0});
     prepare(session, plan);
     std::vector<PlayedInputEvent> events;
     for (const auto& [time_ms, pitch, length_ms] : keys) {
@@ -237,6 +238,30 @@ TEST_F(Concert, GoesOnFromTheSectionThatFailed) {
     EXPECT_EQ(won.verdict->outcome, MatchOutcome::Win);
     EXPECT_EQ(won.state.player_points->timing, 889U) << "four notes on time, eight 20 ms late";
     EXPECT_TRUE(won.state.sections[0].banked);
+}
+
+TEST_F(Concert, KeepsWhatWasWonThroughEveryTry) {
+    const auto spoiled_from = [&](f64 ms) {
+        Keys all = keys(0, 0, ms);
+        std::ranges::copy(keys(110, ms), std::back_inserter(all));
+        return all;
+    };
+    const auto first = grade_take(plan, played(score, spoiled_from(4000))).checkpoint;
+    ASSERT_TRUE(first);
+    ActivityPlan again = plan;
+    ASSERT_TRUE(resume(again, *first));
+    const auto second = grade_take(again, played(score, spoiled_from(6000), again)).checkpoint;
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->banked.notes, 8U) << "of both tries";
+    ActivityPlan last = plan;
+    ASSERT_TRUE(resume(last, *second));
+    const TakeGrade won = grade_take(last, played(score, keys(0, 6000), last));
+    EXPECT_EQ(won.verdict->outcome, MatchOutcome::Win);
+    EXPECT_EQ(won.state.player_points->total, 1000U) << "all twelve notes on time";
+
+    EXPECT_EQ(grade_take(plan, played(score, keys(0), plan, HandFilter::RightOnly)).verdict->outcome,
+              MatchOutcome::NoContest)
+        << "with one hand";
 }
 
 } // namespace
