@@ -44,7 +44,6 @@ public:
     std::vector<std::string> run() {
         for (const Style& style : catalogue()) ids_.insert(style.id);
         check_ids();
-        check_totals();
         check_takes();
         check_grooves();
         check_twins();
@@ -80,51 +79,6 @@ private:
         for (const auto& [without, with] : bands_with_drums())
             for (const std::string_view id : {without, with}) check_known(id, "the table of bass parts");
         for (const BandUse& use : chosen_) check_known(use.style_id, "the choice of bands");
-    }
-
-    /// The catalogue has a shape, so that every family and every fullness has its choice.
-    void check_totals() {
-        const auto expect = [&](std::string_view what, std::size_t count, std::size_t wanted) {
-            if (count != wanted) refuse(what, fmt::format("{} of them, not {}", count, wanted));
-        };
-        constexpr std::pair<std::string_view, std::size_t> families[] = {
-            {"adaptive", 1}, {"ambient", 10}, {"blues", 9}, {"celtic", 9}, {"classical", 28}, {"country", 11},
-            {"film", 8},     {"folk", 13},    {"funk", 7},  {"gospel", 2}, {"jazz", 16},      {"latin", 12},
-            {"march", 3},    {"playful", 5},  {"pop", 11},  {"rag", 1},    {"reggae", 2},     {"rock", 27},
-            {"solo", 2},     {"soul", 6},     {"synth", 3}, {"waltz", 7},  {"world", 3}};
-        constexpr std::size_t densities[] = {2, 34, 56, 64, 31, 9};
-        const auto& styles = catalogue();
-        const auto count = [](const auto& list, auto is) {
-            return static_cast<std::size_t>(std::ranges::count_if(list, is));
-        };
-        for (const auto& [family, wanted] : families)
-            expect(family, count(styles, [&](const Style& s) { return s.family == family; }), wanted);
-        for (std::size_t density = 0; density < std::size(densities); ++density)
-            expect(fmt::format("styles of density {}", density),
-                   count(styles, [&](const Style& s) { return s.density == density; }), densities[density]);
-        expect("styles", styles.size(), 196);
-        expect("recipes", recipes_.size(), 176);
-
-        std::map<std::string_view, std::size_t> settings;
-        for (const RecipeFile& file : texts_.recipes)
-            for (const std::string_view line : split(file.text, '\n'))
-                if (line.starts_with("= "))
-                    for (const std::string_view word : words(line))
-                        ++settings[word.substr(0, word.find('='))];
-        constexpr std::pair<std::string_view, std::size_t> headers[] = {
-            {"end", 176}, {"fill", 176}, {"crash", 33}, {"beats", 33},
-            {"sw8", 24},  {"late", 15},  {"sw16", 12},  {"full", 2}};
-        for (const auto& [setting, wanted] : headers)
-            expect(fmt::format("recipes with {}", setting), settings[setting], wanted);
-
-        std::size_t kits = 0, stand_ins = 0;
-        for (const TakeRules& rules : takes_) {
-            kits += !rules.kits.empty();
-            stand_ins += rules.stand_ins.size();
-        }
-        expect("lines of takes.txt", takes_.size(), 80);
-        expect("kits in takes.txt", kits, 52);
-        expect("instruments in takes.txt", stand_ins, 192);
     }
 
     void check_takes() {

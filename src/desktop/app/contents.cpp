@@ -1,5 +1,6 @@
 #include "desktop/app/contents.hpp"
 
+#include "band/catalogue.hpp"
 #include "base/log.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/library.hpp"
@@ -76,6 +77,8 @@ Result<Contents, std::string> open_contents(const DataPaths& paths) {
     TRY(or_text(ensure_library_files(paths.data_root)));
     auto shelf = TRY(or_text(SongShelf::load(paths.data_root)));
     TRY(or_text(seed_library(*store, shelf)));
+    // Said here, a mistyped recipe of a band is found at the start and not by the learner of each lesson.
+    TRY(band::build_catalogue(band::built_in_texts()));
     return Contents{std::move(store), std::move(courses), std::move(shelf)};
 }
 
