@@ -1,5 +1,6 @@
 #include "band/finish.hpp"
 
+#include "base/enum_table.hpp"
 #include "base/numbers.hpp"
 
 #include <algorithm>
@@ -14,9 +15,10 @@ struct Spread {
     f32 velocity;
     f64 ms;
 };
-constexpr Spread spreads[] = {{7, 5}, {6, 7}, {8, 10}, {3, 12}, {3, 12}, {8, 10}, {8, 10}};
+constexpr EnumTable<ChannelFamily, Spread> spreads{
+    {{7, 5}, {6, 7}, {8, 10}, {3, 12}, {3, 12}, {8, 10}, {8, 10}}};
 
-constexpr f32 levels_db[] = {2, 1, -3.5, -6.5, -5, -1, -0.5}; // by ChannelFamily
+constexpr EnumTable<ChannelFamily, f32> levels_db{{2, 1, -3.5, -6.5, -5, -1, -0.5}};
 
 constexpr u8 quiet_drums[] = {27, 28, 29, 30, 70, 76, 77};               // in the SoundFont
 constexpr u8 leading_drums[] = {31, 32, 33, 35, 36, 38, 39, 40, 59, 84}; // without them drums need a lift
@@ -100,7 +102,7 @@ BandEvent humanise_note(const BandNote& note, const Ensemble& ensemble) {
     const BandRequest& request = plan.request;
     const BandChannel& channel = ensemble.channels[note.channel_index];
     const bool is_drum = channel.family == ChannelFamily::Drums, is_click = note.group == groups::click;
-    const Spread spread = spreads[static_cast<u8>(channel.family)];
+    const Spread spread = spreads[channel.family];
     const u64 stroke = note.group * 256;
     const auto spread_of = [&](Draw one, Draw other) {
         return plan.chance(one, stroke, note.tick) + plan.chance(other, stroke, note.tick) - 1;
@@ -154,7 +156,7 @@ std::vector<VolumeChange> channel_volumes(const Ensemble& ensemble) {
         const auto first = std::ranges::find(channels, channel.channel, &BandChannel::channel);
         if (!sounds[i] || &*first != &channel) continue;
         const bool lifted = channel.family == ChannelFamily::Drums && !has_lead_drum;
-        const f32 level = levels_db[static_cast<u8>(channel.family)] + base + (lifted ? 4 : 0);
+        const f32 level = levels_db[channel.family] + base + (lifted ? 4 : 0);
         u8 last = 0;
         for (const PlanBar& bar : plan.bars) {
             const u8 volume = volume_at(level + bar.level_db, plan.request);

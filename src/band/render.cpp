@@ -1,5 +1,7 @@
 #include "band/render.hpp"
 
+#include "base/enum_table.hpp"
+
 #include "band/clicks.hpp"
 #include "band/fills.hpp"
 #include "band/finish.hpp"
@@ -13,8 +15,8 @@ namespace zorv::band {
 
 namespace {
 
-constexpr LanePlayer* players[] = {play_drums, play_bass,  play_chords, play_chords, // by LaneKind
-                                   play_drone, play_guide, play_riff,   play_riff};
+constexpr EnumTable<LaneKind, LanePlayer*> players{
+    {play_drums, play_bass, play_chords, play_chords, play_drone, play_guide, play_riff, play_riff}};
 
 bool is_wanted(const BandRequest& request, LaneKind kind) {
     switch (request.parts) {
@@ -44,7 +46,7 @@ void play_lane(Ensemble& ensemble, u64 groove, u64 index, u64 ordinal) {
                         ordinal,
                         ensemble.channel_for_lane(lane),
                         collect_hits(plan, groove, lane)};
-    players[static_cast<u8>(lane.kind)](part);
+    players[lane.kind](part);
     if (!plan.bars.empty()) {
         const PlanBar& last = plan.bars.back();
         if (last.ending && last.groove == groove && is_active(plan, last, lane)) play_ending(part, last);

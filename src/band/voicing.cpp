@@ -1,6 +1,7 @@
 #include "band/voicing.hpp"
 
 #include "band/chords.hpp"
+#include "base/enum_table.hpp"
 
 #include <algorithm>
 #include <boost/container/static_vector.hpp>
@@ -13,7 +14,7 @@ namespace {
 
 using Keys = boost::container::static_vector<int, 8>;
 
-constexpr f32 centres[] = {51, 62, 76}; // low, mid, high
+constexpr EnumTable<Register, f32> centres{{51, 62, 76}};
 
 /// The tones that a voicing takes, as semitones above the root.
 Keys template_of(Voicing voicing, ChordQuality quality) {
@@ -157,7 +158,7 @@ f32 score(const Keys& keys, const VoicingRequest& request) {
         rough += request.rough[static_cast<std::size_t>(key)];
     }
     const f32 count = static_cast<f32>(keys.size());
-    const f32 centre = centres[static_cast<u8>(request.reg)] + request.centre_shift;
+    const f32 centre = centres[request.reg] + request.centre_shift;
     const f32 distance = std::abs(sum / count - centre);
     f32 score =
         0.25f * distance + 60 * static_cast<f32>(inside) + 60 * static_cast<f32>(rough) - 0.4f * count;

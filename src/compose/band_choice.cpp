@@ -1,5 +1,7 @@
 #include "compose/band_choice.hpp"
 
+#include "base/enum_table.hpp"
+
 #include <algorithm>
 
 namespace zorv {
@@ -51,7 +53,7 @@ constexpr Row bass_bossa[] = {
     {"bossaband", 2}, {"latinperc", 2}, {"islandstrum", 2}, {"calypso", 3}, {"sambaparade", 3}};
 
 struct StyleBands { Rows any, in_three, bass; };
-constexpr StyleBands bands[] = {
+constexpr EnumTable<PracticeStyle, StyleBands> bands{{
     {folk, folk_in_three, bass_folk},
     {classical, classical_in_three, bass_classical},
     {waltz, waltz, bass_folk},
@@ -60,13 +62,13 @@ constexpr StyleBands bands[] = {
     {blues, blues, bass_blues},
     {bossa, bossa, bass_bossa},
     {baroque, baroque, bass_classical},
-};
+}};
 // clang-format on
 
 Rows rows_for(const Sketch& sketch) {
     const bool is_bass = sketch.request.instrument == InstrumentKind::Bass;
     const bool in_three = sketch.metre.numerator == 3;
-    const StyleBands& style = bands[static_cast<std::size_t>(sketch.style)];
+    const StyleBands& style = bands[sketch.style];
     if (sketch.feel == Feel::Compound) return is_bass ? Rows(bass_compound) : Rows(compound);
     if (is_bass) return in_three ? Rows(bass_in_three) : style.bass;
     return in_three ? style.in_three : style.any;

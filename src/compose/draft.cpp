@@ -1,5 +1,6 @@
 #include "compose/draft.hpp"
 
+#include "base/enum_table.hpp"
 #include "base/numbers.hpp"
 #include "compose/band_choice.hpp"
 #include "compose/harmony.hpp"
@@ -19,14 +20,14 @@ namespace {
 struct TempoRange {
     f64 slow, fast;
 };
-constexpr TempoRange tempo_ranges[] = {{68, 120}, {66, 126}, {80, 152}, {70, 118},
-                                       {84, 142}, {70, 124}, {92, 146}, {68, 112}};
+constexpr EnumTable<PracticeStyle, TempoRange> tempo_ranges{
+    {{68, 120}, {66, 126}, {80, 152}, {70, 118}, {84, 142}, {70, 124}, {92, 146}, {68, 112}}};
 
 f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, Dice& dice) {
-    constexpr f64 by_focus[] = {1, 0.92, 1.04, 0.94, 0.9};
-    const auto [slow, fast] = tempo_ranges[static_cast<std::size_t>(setting.style)];
+    constexpr EnumTable<WaveFocus, f64> by_focus{{1, 0.92, 1.04, 0.94, 0.9}};
+    const auto [slow, fast] = tempo_ranges[setting.style];
     const f64 t = std::clamp((aim.rhythm - 900) / 1000, 0.0, request.frozen ? 1 : 1.25);
-    f64 bpm = (slow + t * (fast - slow)) * by_focus[static_cast<std::size_t>(request.focus)] *
+    f64 bpm = (slow + t * (fast - slow)) * by_focus[request.focus] *
               dice.real_closed(request.frozen ? 0.96 : 0.84, 1.05);
     if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, 124.0);
     return std::round(std::clamp(bpm, 64.0, aim.rhythm < 1000 ? 74.0 : 160.0));
@@ -174,7 +175,8 @@ std::vector<u8> focus_hits(const PieceRequest& request, std::span<const NoteEven
 } // namespace
 
 Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, u64 seed) {
-    constexpr Part (*instruments[])(const Sketch&, Dice&) = {piano_part, guitar_part, bass_part};
+    using Write = Part (*)(const Sketch&, Dice&);
+    constexpr EnumTable<InstrumentKind, Write> instruments{{piano_part, guitar_part, bass_part}};
     Dice dice(seed);
     const f64 bpm = choose_tempo(request, setting, aim, dice);
     Sketch sketch{
@@ -184,7 +186,7 @@ Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDiff
     sketch.key = choose_key(request, setting.style, dice);
     sketch.chords = choose_chords(sketch, dice);
     sketch.tempo = tempo_steps(bpm, sketch);
-    Part part = instruments[static_cast<std::size_t>(request.instrument)](sketch, dice);
+    Part part = instruments[request.instrument](sketch, dice);
 
     SongScore score;
     score.instrument = request.instrument;
@@ -193,10 +195,7 @@ Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDiff
     score.notes = events_of(std::move(part.notes));
     if (request.echo) let_answer(sketch, score.notes);
     number_and_time(score);
-    for (NoteEvent& note : score.notes) {
-        ++note.id; // composed notes count from 1
-        note.duration_ms = std::max(note.duration_ms, 40.0);
-    }
+    for (NoteEvent& note : score.notes) note.duration_ms = std::max(note.duration_ms, 40.0);
     score.duration_ms = score.tempo_map.tick_to_ms(sketch.end());
     const BandChoice band = choose_band(sketch, dice);
     return {std::move(sketch), std::move(score), part.unshaped_chords, band.style_id, band.density, seed};

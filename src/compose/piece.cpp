@@ -1,5 +1,6 @@
 #include "compose/piece.hpp"
 
+#include "base/enum_table.hpp"
 #include "compose/draft.hpp"
 #include "compose/judge.hpp"
 
@@ -87,9 +88,9 @@ ComposedPiece finish(Draft draft, u32 candidate) {
 } // namespace
 
 std::string_view label(PracticeStyle style) {
-    constexpr std::string_view labels[] = {"Folk", "Classical", "Waltz",      "Pop",
-                                           "Rock", "Blues",     "Bossa Nova", "Baroque"};
-    return labels[static_cast<std::size_t>(style)];
+    constexpr EnumTable<PracticeStyle, std::string_view> labels{
+        {"Folk", "Classical", "Waltz", "Pop", "Rock", "Blues", "Bossa Nova", "Baroque"}};
+    return labels[style];
 }
 
 std::string_view pitch_name(u8 pitch_class, Key key) {

@@ -1,5 +1,6 @@
 #include "compose/progressions.hpp"
 
+#include "base/enum_table.hpp"
 #include "base/text.hpp"
 
 #include <algorithm>
@@ -8,8 +9,7 @@ namespace zorv {
 
 namespace {
 
-/// By the phrase's role: opening, middle, closing.
-using ByRole = std::array<std::array<std::string_view, 5>, 3>;
+using ByRole = EnumTable<PhraseRole, std::array<std::string_view, 5>>;
 struct StyleChords {
     ByRole major, minor;
 };
@@ -17,7 +17,7 @@ struct StyleChords {
 constexpr ByRole blues = {{{"I7 IV7 I7 I7"}, {"IV7 IV7 I7 I7"}, {"V7 IV7 I7 I7"}}};
 
 // clang-format off
-constexpr std::array<StyleChords, 8> progressions = {{
+constexpr EnumTable<PracticeStyle, StyleChords> progressions = {{
     { // folk
         {{{"I IV I V", "I I IV V", "I V I V", "I vi IV V", "I IV V V"},
           {"IV I IV V", "vi IV I V", "IV I ii V", "vi ii IV V"},
@@ -160,11 +160,11 @@ std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, P
         const bool quick_change = dice.chance(0.5), strong_end = dice.chance(0.4);
         return blues_bars(4 * phrases.size(), quick_change, strong_end);
     }
-    const StyleChords& chords = progressions[static_cast<std::size_t>(style)];
+    const StyleChords& chords = progressions[style];
     std::vector<std::string_view> bars;
     bars.reserve(4 * phrases.size());
     for (const PhrasePlan& phrase : phrases) {
-        const auto& known = (key.minor ? chords.minor : chords.major)[static_cast<std::size_t>(phrase.role)];
+        const auto& known = (key.minor ? chords.minor : chords.major)[phrase.role];
         const std::span usable(known.begin(), std::ranges::find(known, ""));
         const std::string_view first = dice.pick(usable), second = dice.pick(usable);
         const bool better =

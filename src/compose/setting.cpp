@@ -2,6 +2,8 @@
 
 #include "compose/draft.hpp"
 
+#include "base/enum_table.hpp"
+
 #include <algorithm>
 
 namespace zorv {
@@ -10,12 +12,10 @@ namespace {
 
 using enum PracticeStyle;
 
-constexpr PracticeStyle all_styles[] = {Folk, Classical, Waltz, Pop, Rock, Blues, Bossa, Baroque};
-
 /// Styles that groove come more often to whom wants to groove; what was just played comes seldom.
 f64 weight_of(PracticeStyle style, const PieceRequest& request) {
-    constexpr f64 grooves[] = {1, 0.2, 1, 1, 2, 2, 2, 0.2};
-    const f64 base = request.focus == WaveFocus::RhythmGroove ? grooves[static_cast<std::size_t>(style)] : 1;
+    constexpr EnumTable<PracticeStyle, f64> grooves{{1, 0.2, 1, 1, 2, 2, 2, 0.2}};
+    const f64 base = request.focus == WaveFocus::RhythmGroove ? grooves[style] : 1;
     const auto& recent = request.recent_styles;
     const auto newest = std::find(recent.rbegin(), recent.rend(), style);
     if (newest == recent.rend()) return base;
@@ -27,7 +27,7 @@ PracticeStyle choose_style(const PieceRequest& request, Dice& dice) {
     if (request.style) return *request.style;
     std::vector<PracticeStyle> known;
     std::vector<f64> weights;
-    for (const PracticeStyle style : all_styles)
+    for (const PracticeStyle style : enum_values<PracticeStyle>)
         if (suits(style, request.instrument, request.skills)) {
             known.push_back(style);
             weights.push_back(weight_of(style, request));

@@ -1,6 +1,7 @@
 #include "compose/wave.hpp"
 
 #include "base/dice.hpp"
+#include "base/enum_table.hpp"
 #include "base/text.hpp"
 #include "core/note_names.hpp"
 #include "curriculum/skills.hpp"
@@ -104,11 +105,11 @@ bool can_play(u8 pitch, const WaveRequest& request, const GuitarTuning& tuning, 
 
 std::vector<u8> targeted_pitches(const WaveRequest& request, const LearnerState& learner,
                                  const GuitarTuning& tuning, SkillSet skills) {
-    constexpr std::size_t limits[] = {2, 2, 0, 1, 4}; // by focus
+    constexpr EnumTable<WaveFocus, std::size_t> limits{{2, 2, 0, 1, 4}};
     std::vector<u8> candidates = request.weak_pitches, targets;
     for (const WeakPitch& weak : learner.weak_pitches) candidates.push_back(weak.midi);
     for (const u8 pitch : candidates) {
-        if (targets.size() >= limits[static_cast<std::size_t>(request.focus)]) break;
+        if (targets.size() >= limits[request.focus]) break;
         if (std::ranges::find(targets, pitch) != targets.end()) continue;
         if (!targets.empty() && std::abs(pitch - targets.front()) > 19) continue;
         if (can_play(pitch, request, tuning, skills)) targets.push_back(pitch);

@@ -1,5 +1,7 @@
 #include "core/chords.hpp"
 
+#include "base/enum_table.hpp"
+
 #include <algorithm>
 #include <array>
 #include <iterator>
@@ -14,7 +16,7 @@ struct Row {
 };
 
 // clang-format off
-constexpr Row rows[chord_quality_count] = {
+constexpr EnumTable<ChordQuality, Row> rows{{
     {"",      {0, 4, 7}},
     {"m",     {0, 3, 7}},
     {"dim",   {0, 3, 6}},
@@ -35,7 +37,7 @@ constexpr Row rows[chord_quality_count] = {
     {"9",     {0, 2, 4, 7, 10}},
     {"maj9",  {0, 2, 4, 7, 11}},
     {"m9",    {0, 2, 3, 7, 10}},
-};
+}};
 
 struct Spelling {
     std::string_view suffix;
@@ -50,22 +52,20 @@ constexpr Spelling other_spellings[] = {
 // clang-format on
 
 constexpr auto tone_sets = [] {
-    std::array<u16, chord_quality_count> sets{};
-    for (std::size_t i = 0; i < sets.size(); ++i)
-        for (const u8 tone : rows[i].tones) sets[i] |= 1 << tone;
+    EnumTable<ChordQuality, u16> sets;
+    for (const ChordQuality quality : enum_values<ChordQuality>)
+        for (const u8 tone : rows[quality].tones) sets[quality] |= 1 << tone;
     return sets;
 }();
-
-const Row& row(ChordQuality quality) { return rows[static_cast<u8>(quality)]; }
 
 } // namespace
 
 std::span<const u8> chord_tones(ChordQuality quality) {
-    const auto& tones = row(quality).tones;
+    const auto& tones = rows[quality].tones;
     return {tones.begin(), std::find(tones.begin() + 1, tones.end(), 0)};
 }
 
-u16 chord_tone_set(ChordQuality quality) { return tone_sets[static_cast<u8>(quality)]; }
+u16 chord_tone_set(ChordQuality quality) { return tone_sets[quality]; }
 
 std::optional<ChordQuality> find_chord_quality(u16 tone_set) {
     const auto found = std::ranges::find(tone_sets, tone_set);
@@ -73,11 +73,11 @@ std::optional<ChordQuality> find_chord_quality(u16 tone_set) {
     return static_cast<ChordQuality>(found - tone_sets.begin());
 }
 
-std::string_view chord_suffix(ChordQuality quality) { return row(quality).suffix; }
+std::string_view chord_suffix(ChordQuality quality) { return rows[quality].suffix; }
 
 std::optional<ChordQuality> read_chord_suffix(std::string_view suffix) {
     const auto found = std::ranges::find(rows, suffix, &Row::suffix);
-    if (found != std::end(rows)) return static_cast<ChordQuality>(found - rows);
+    if (found != rows.end()) return static_cast<ChordQuality>(found - rows.begin());
     const auto other = std::ranges::find(other_spellings, suffix, &Spelling::suffix);
     if (other != std::end(other_spellings)) return other->quality;
     return {};

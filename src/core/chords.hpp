@@ -32,8 +32,6 @@ enum class ChordQuality : u8 {
     Major9,
     Minor9
 };
-inline constexpr u8 chord_quality_count = 20;
-
 /// Semitones above the root, ascending. Ninths stand inside the octave, as 2.
 std::span<const u8> chord_tones(ChordQuality quality);
 /// The same as a set: bit k for k semitones above the root.

@@ -1,5 +1,6 @@
 #include "core/instrument.hpp"
 
+#include "base/enum_table.hpp"
 #include "base/json/json.hpp"
 #include "base/text.hpp"
 
@@ -40,8 +41,8 @@ const std::vector<GuitarTuning>& bass_tunings() {
 std::string_view id(InstrumentKind kind) { return json::name(kind); }
 
 std::string_view label(InstrumentKind kind) {
-    static constexpr std::array<std::string_view, 3> labels{"Piano", "Guitar", "Bass"};
-    return labels[static_cast<u8>(kind)];
+    constexpr EnumTable<InstrumentKind, std::string_view> labels{{"Piano", "Guitar", "Bass"}};
+    return labels[kind];
 }
 
 std::optional<InstrumentKind> parse_instrument(std::string_view text) {

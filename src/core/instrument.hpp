@@ -15,8 +15,7 @@ namespace zorv {
 enum class InstrumentKind : u8 { Piano, Guitar, Bass };
 JSON_ENUM(InstrumentKind, "piano", "guitar", "bass")
 
-inline constexpr std::array all_instruments{InstrumentKind::Piano, InstrumentKind::Guitar,
-                                            InstrumentKind::Bass};
+inline constexpr auto all_instruments = enum_values<InstrumentKind>;
 
 /// Open strings from the lowest-pitched to the highest. Strings are numbered the other way: 1 is the highest.
 struct GuitarTuning {

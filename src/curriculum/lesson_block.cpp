@@ -1,6 +1,7 @@
 // The header of a lesson or song: its required and optional lines, their defaults, and what they set for the
 // notes below.
 
+#include "base/enum_table.hpp"
 #include "base/json/json.hpp"
 #include "base/text.hpp"
 #include "curriculum/lesson_parser.hpp"
@@ -34,10 +35,11 @@ constexpr std::string_view older_optional_keys[] = {
 };
 
 struct HeaderKeys { std::span<const std::string_view> needed, optional, more; };
-constexpr HeaderKeys header_keys[][2] = { // by edition, of lessons and of songs
+struct EditionKeys { HeaderKeys lessons, songs; };
+constexpr EnumTable<Edition, EditionKeys> header_keys{{
     {{required_keys, optional_keys, {}},           {required_keys, optional_keys, song_keys}},
     {{older_lesson_keys, older_optional_keys, {}}, {older_song_keys, older_optional_keys, {}}},
-};
+}};
 
 struct Default { std::string_view key, value; };
 constexpr Default song_defaults[] = {
@@ -52,7 +54,8 @@ constexpr Default song_defaults[] = {
 // clang-format on
 
 const HeaderKeys& keys_of(Edition edition, bool is_song) {
-    return header_keys[static_cast<std::size_t>(edition)][is_song];
+    const EditionKeys& keys = header_keys[edition];
+    return is_song ? keys.songs : keys.lessons;
 }
 
 bool contains(std::span<const std::string_view> names, std::string_view name) {

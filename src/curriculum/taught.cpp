@@ -1,5 +1,6 @@
 #include "curriculum/taught.hpp"
 
+#include "base/enum_table.hpp"
 #include "base/text.hpp"
 #include "curriculum/skills.hpp"
 
@@ -141,11 +142,11 @@ constexpr Taught bass[] = {
 };
 
 /// The course unit whose skills a song of level 1 to 5 may ask for.
-constexpr u32 song_units[][5] = {
-    {3, 6, 12, 18, 24}, // piano
-    {1, 5,  9, 13, 18}, // guitar
-    {1, 3,  6, 10, 14}, // bass
-};
+constexpr EnumTable<InstrumentKind, std::array<u32, 5>> song_units{{
+    {3, 6, 12, 18, 24},
+    {1, 5,  9, 13, 18},
+    {1, 3,  6, 10, 14},
+}};
 // clang-format on
 
 std::span<const Taught> taught_in(InstrumentKind instrument) {
@@ -203,7 +204,7 @@ template <class Visit> void each_moment(const LessonSrc& lesson, Visit visit) {
 CoursePlace reach_of(const UnitSrc& unit, const LessonSrc& lesson, const Taught& taught) {
     const auto level = read_number<std::size_t>(lesson.field("level"));
     if (!level) return place_of(lesson.id);
-    CoursePlace place{song_units[static_cast<std::size_t>(unit.instrument)][*level - 1], whole_unit};
+    CoursePlace place{song_units[unit.instrument][*level - 1], whole_unit};
     // Many tunes that everybody knows have a single dotted quarter: the ear plays it before the eye reads it.
     if (taught.skill == "dotq" && *level == 2) ++place.unit;
     return place;

@@ -106,7 +106,8 @@ DbResult<Account> Repository::register_account(std::string_view username, std::s
     account.username = username;
     return database_->write([&](Connection& db) {
         if (db.exists("SELECT 1 FROM accounts WHERE LOWER(username) = LOWER(?1)", username))
-            throw invalid_input(fmt::format("username '{}' is already taken", username));
+            throw DbError{.kind = DbError::Kind::NameTaken,
+                          .text = fmt::format("username '{}' is already taken", username)};
         insert_account(db, account);
         db.execute("UPDATE accounts SET password_salt = ?1, password_hash = ?2 WHERE id = ?3", stored.salt,
                    stored.hash, account.id);

@@ -10,7 +10,8 @@ std::string DbError::message() const {
     case Kind::Io: return "i/o error: " + text;
     case Kind::Migration: return "migration error: " + text;
     case Kind::NotFound: return "record not found: " + text;
-    case Kind::InvalidInput: return "invalid input: " + text;
+    case Kind::InvalidInput:
+    case Kind::NameTaken: return "invalid input: " + text;
     case Kind::Forbidden: return "forbidden operation: " + text;
     case Kind::InsufficientCoins:
         return fmt::format("insufficient coins: required {}, available {}", required, available);

@@ -15,6 +15,7 @@ struct DbError {
         Migration,
         NotFound,
         InvalidInput,
+        NameTaken,
         Forbidden,
         InsufficientCoins, // text is empty: see required and available
         AlreadyPurchased,  // text is the item's id, see account_id

@@ -1,5 +1,6 @@
 #include "engine/duel.hpp"
 
+#include "base/enum_table.hpp"
 #include "base/numbers.hpp"
 #include "base/text.hpp"
 #include "engine/session_summary.hpp"
@@ -14,7 +15,7 @@ std::optional<DuelKind> parse_duel_kind(std::string_view text) {
 }
 
 const DuelRules& rules_of(DuelKind kind) {
-    static const DuelRules table[] = {
+    static const EnumTable<DuelKind, DuelRules> table{{
         {.mode = DuelKind::SightReading,
          .title = "Sight-Reading Duel",
          .how_to_win = "You have never seen this piece. Right notes are worth twice as much as timing.",
@@ -38,8 +39,14 @@ const DuelRules& rules_of(DuelKind kind) {
          .flow_label = "Perfect answers",
          .hide_answer_bars = true,
          .call_must_sound = true},
-    };
-    return table[static_cast<std::size_t>(kind)];
+    }};
+    return table[kind];
+}
+
+MatchOutcome outcome_of(const MatchPoints& player, const MatchPoints& rival) {
+    const i64 lead = i64{player.total} - rival.total;
+    if (std::abs(lead) <= match_draw_margin) return MatchOutcome::Draw;
+    return lead > 0 ? MatchOutcome::Win : MatchOutcome::Loss;
 }
 
 MatchPoints duel_points(DuelKind kind, const DuelMeasures& run) {
@@ -59,14 +66,9 @@ MatchPoints duel_points(DuelKind kind, const DuelMeasures& run) {
 MatchVerdict duel_verdict(DuelKind kind, const DuelMeasures& player, const DuelMeasures& rival,
                           DuelEnding ending) {
     MatchVerdict verdict{.player = duel_points(kind, player), .rival = duel_points(kind, rival)};
-    const i64 lead = i64{verdict.player.total} - verdict.rival.total;
-    const i64 margin = rules_of(kind).draw_margin;
-    if (ending == DuelEnding::Unplayed)
-        verdict.outcome = MatchOutcome::NoContest;
-    else if (ending == DuelEnding::Abandoned || lead < -margin)
-        verdict.outcome = MatchOutcome::Loss;
-    else
-        verdict.outcome = lead > margin ? MatchOutcome::Win : MatchOutcome::Draw;
+    verdict.outcome = ending == DuelEnding::Unplayed    ? MatchOutcome::NoContest
+                      : ending == DuelEnding::Abandoned ? MatchOutcome::Loss
+                                                        : outcome_of(verdict.player, verdict.rival);
     return verdict;
 }
 

@@ -25,6 +25,9 @@ JSON_RECORD(MatchPoints, KEY(pitch), KEY(timing), KEY(flow), KEY(total))
 enum class MatchOutcome : u8 { Win, Draw, Loss, NoContest };
 JSON_ENUM(MatchOutcome, "win", "draw", "loss", "no_contest")
 
+inline constexpr u32 match_draw_margin = 8; // totals no further apart are a draw
+MatchOutcome outcome_of(const MatchPoints& player, const MatchPoints& rival);
+
 /// How a match ended for the player.
 struct MatchVerdict {
     MatchOutcome outcome{};
@@ -34,8 +37,6 @@ JSON_RECORD(MatchVerdict, KEY(outcome), KEY(player), KEY(rival))
 
 enum class DuelKind : u8 { SightReading, RhythmBlitz, MemoryDuel };
 JSON_ENUM(DuelKind, "sight_reading", "rhythm_blitz", "memory_duel")
-inline constexpr std::array all_duel_kinds{DuelKind::SightReading, DuelKind::RhythmBlitz,
-                                           DuelKind::MemoryDuel};
 /// Forgives blanks around the name, and knows an older one.
 std::optional<DuelKind> parse_duel_kind(std::string_view text);
 
@@ -46,7 +47,7 @@ struct DuelRules {
     u32 pitch_points{}, timing_points{}, flow_points{};
     std::string flow_label;
     bool hide_answer_bars{}, call_must_sound{};
-    u32 draw_margin = 8; // totals no further apart are a draw
+    u32 draw_margin = match_draw_margin;
 };
 JSON_RECORD(DuelRules, KEY(mode), KEY(title), KEY(how_to_win), KEY(pitch_points), KEY(timing_points),
             KEY(flow_points), KEY(flow_label), KEY(hide_answer_bars), KEY(call_must_sound), KEY(draw_margin))

@@ -2,6 +2,7 @@
 // One note that the learner has to play, and how it went. Summary, points, duels and the learner's model are
 // all computed from a list of these.
 
+#include "base/enum_table.hpp"
 #include "core/score.hpp"
 #include "engine/session_config.hpp"
 
@@ -31,8 +32,8 @@ constexpr bool is_hit(NoteGrade grade) { return grade != NoteGrade::Pending && g
 
 /// What a note of this grade adds to the accuracy, from 0 to 1.
 constexpr f64 accuracy_weight(NoteGrade grade) {
-    constexpr f64 weights[]{0, 1.0, 0.9, 0.75, 0.75, 0};
-    return weights[static_cast<u8>(grade)];
+    constexpr EnumTable<NoteGrade, f64> weights{{0, 1.0, 0.9, 0.75, 0.75, 0}};
+    return weights[grade];
 }
 
 NoteGrade grade_of(f64 offset_ms);

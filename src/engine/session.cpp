@@ -19,7 +19,7 @@ constexpr f64 forever = std::numeric_limits<f64>::infinity();
 PracticeSession::PracticeSession(std::shared_ptr<const SongScore> score, SessionConfig config)
     : score_(std::move(score)), config_(normalised(config)), leniency_(leniency(score_->instrument)),
       notes_(notes_to_play(*score_, config_.hand_filter)) {
-    grades_[static_cast<u8>(NoteGrade::Pending)] = notes_.size();
+    grades_[NoteGrade::Pending] = notes_.size();
     duration_ms_ = std::max(score_->duration_ms, 1.0);
     for (const NoteEvent& note : score_->notes)
         extend_duration(note.start_ms + std::max(note.duration_ms, rules::shortest_note_ms));
@@ -208,8 +208,8 @@ void PracticeSession::skip_graded() {
 }
 
 void PracticeSession::set_grade(NoteResult& note, NoteGrade grade) {
-    --grades_[static_cast<u8>(note.grade)];
-    ++grades_[static_cast<u8>(grade)];
+    --grades_[note.grade];
+    ++grades_[grade];
     note.grade = grade;
 }
 
@@ -288,7 +288,7 @@ void PracticeSession::extend_duration(f64 duration_ms) {
 }
 
 SessionStatus PracticeSession::status() const {
-    const auto count = [&](NoteGrade grade) { return grades_[static_cast<u8>(grade)]; };
+    const auto count = [&](NoteGrade grade) { return grades_[grade]; };
     SessionStatus status;
     if (const auto step = step_from(next_pending_); step && waiting_)
         for (u64 i = step->first; i < step->end; ++i)

@@ -3,6 +3,7 @@
 // is played, and tells those who play along where the music is. It has no thread, lock or clock of its own.
 // Its owner hands it the time that passed and the notes that were played, one after the other.
 
+#include "base/enum_table.hpp"
 #include "engine/live_score.hpp"
 #include "engine/passage.hpp"
 #include "engine/session_summary.hpp"
@@ -201,9 +202,9 @@ private:
     Passages passages_;
 
     std::vector<NoteResult> notes_;
-    u64 next_pending_{};          // the first note still to be played since the last jump
-    std::array<u64, 6> grades_{}; // how many notes have each grade
-    std::vector<u64> ringing_;    // notes hit whose sound has not ended
+    u64 next_pending_{};               // the first note still to be played since the last jump
+    EnumTable<NoteGrade, u64> grades_; // how many notes have each
+    std::vector<u64> ringing_;         // notes hit whose sound has not ended
     u64 wrong_notes_{};
     u32 combo_{};
     u32 best_combo_{};

@@ -1,5 +1,6 @@
 #include "guitar/judge_bass.hpp"
 
+#include "base/enum_table.hpp"
 #include "core/note_names.hpp"
 #include "guitar/harmonic_fit.hpp"
 
@@ -9,11 +10,11 @@ namespace zorv {
 
 namespace {
 
-constexpr BassParams params_of[] = {
+constexpr EnumTable<Forgiveness, BassParams> params_of{{
     {2.8, 2.8, 0.74, 0.09, 0.97},
     {3.0, 3.2, 0.82, 0.12, 0.9},
     {3.2, 4.2, 0.88, 0.15, 0.75},
-};
+}};
 
 /// A note that rang already must show that it was struck again.
 bool is_struck_again(const PluckRecord& pluck, f64 level_db, const BassParams& params) {
@@ -31,9 +32,7 @@ f64 least_new_share(const PluckRecord& pluck, bool rings_already) {
 
 } // namespace
 
-const BassParams& bass_params(Forgiveness forgiveness) {
-    return params_of[static_cast<std::size_t>(forgiveness)];
-}
+const BassParams& bass_params(Forgiveness forgiveness) { return params_of[forgiveness]; }
 
 Hearing judge_bass_note(const BassPluck& sound, const PluckFinder& finder, const PluckRecord& pluck, u8 pitch,
                         std::span<const u8> ringing, f64 lowest_hz, const BassParams& params) {

@@ -1,5 +1,6 @@
 #include "guitar/judge_guitar.hpp"
 
+#include "base/enum_table.hpp"
 #include "core/note_names.hpp"
 
 #include <bitset>
@@ -11,11 +12,11 @@ namespace zorv {
 namespace {
 
 constexpr f64 infinity = std::numeric_limits<f64>::infinity();
-constexpr GuitarParams params_of[] = {
+constexpr EnumTable<Forgiveness, GuitarParams> params_of{{
     {2.8, 2.8, 0.48, 58, true, 0.5, 0.4, 70, 0.88, 2.2, 0.4, 0.12},
     {3.0, 3.2, 0.58, 45, false, 0.58, 0.5, infinity, 1.0, 1.4, 0.25, 0.08},
     {3.2, 4.2, 0.68, 45, false, 0.68, 0.65, infinity, 1.0, 1.0, 0.2, 0.05},
-};
+}};
 
 f64 cents_between(f64 hz, f64 other_hz) { return 1200 * std::log2(hz / other_hz); }
 
@@ -84,9 +85,7 @@ bool is_neighbour(const PluckSpectra& spectra, f64 hz, f64 tolerance, f64 strong
 
 } // namespace
 
-const GuitarParams& guitar_params(Forgiveness forgiveness) {
-    return params_of[static_cast<std::size_t>(forgiveness)];
-}
+const GuitarParams& guitar_params(Forgiveness forgiveness) { return params_of[forgiveness]; }
 
 Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
                           u8 pitch, const GuitarParams& params) {

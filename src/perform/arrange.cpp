@@ -2,6 +2,7 @@
 
 #include "band/catalogue.hpp"
 #include "band/plan.hpp"
+#include "base/enum_table.hpp"
 #include "perform/bars.hpp"
 #include "perform/harmony.hpp"
 #include "perform/planned_score.hpp"
@@ -65,9 +66,8 @@ MetreClass class_of(const PlanMetre& metre) {
 
 /// That of most bars.
 MetreClass metre_class(const BackingSpec& backing, const std::vector<u64>& bars) {
-    std::array<u64, 3> counts{};
-    for (std::size_t i = 0; i + 1 < bars.size(); ++i)
-        ++counts[static_cast<u8>(class_of(metre_at(backing, bars[i])))];
+    EnumTable<MetreClass, u64> counts;
+    for (std::size_t i = 0; i + 1 < bars.size(); ++i) ++counts[class_of(metre_at(backing, bars[i]))];
     return static_cast<MetreClass>(std::ranges::max_element(counts) - counts.begin());
 }
 
@@ -139,7 +139,7 @@ std::string_view pulse_style(const Mood& mood, MetreClass metre, u32 unit) {
 
 /// Neighbouring lessons get different bands. A bass needs a drummer.
 std::string_view pick_style(const Mood& mood, MetreClass metre, InstrumentKind instrument, u64 number) {
-    const auto& styles = mood.styles[static_cast<u8>(metre)];
+    const auto& styles = mood.styles[metre];
     for (u64 i = 0; i < styles.size(); ++i) {
         const std::string_view id = styles[(3 * number + number / 7 + i) % styles.size()];
         const band::Style* style = band::find_style(id);

@@ -1,6 +1,7 @@
 #include "perform/compose_backing.hpp"
 
 #include "band/chords.hpp"
+#include "base/enum_table.hpp"
 #include "base/numbers.hpp"
 #include "engine/note_result.hpp"
 #include "perform/backing_plan.hpp"
@@ -64,12 +65,12 @@ private:
         if (band.metres.empty()) add_metre(0, backing_.numerator, backing_.denominator);
         for (const PlanChord& chord : backing_.chords) band.chords.push_back(TRY(band_chord(chord)));
         for (const PlanSection& section : backing_.sections) {
-            constexpr band::SectionKind kinds[] = {band::SectionKind::Intro, band::SectionKind::A,
-                                                   band::SectionKind::B, band::SectionKind::Ending};
+            constexpr EnumTable<PlanSectionKind, band::SectionKind> kinds{
+                {band::SectionKind::Intro, band::SectionKind::A, band::SectionKind::B,
+                 band::SectionKind::Ending}};
             const auto density =
                 section.density > 0 ? std::optional(with_offset(section.density)) : std::nullopt;
-            band.sections.push_back(
-                {planned_.bar_tick(section.start_bar), kinds[static_cast<u8>(section.kind)], density});
+            band.sections.push_back({planned_.bar_tick(section.start_bar), kinds[section.kind], density});
         }
         for (const DropOut& silence : backing_.drop_outs)
             band.drop_outs.push_back(
@@ -109,11 +110,10 @@ private:
     }
 
     static Result<band::BandChord, std::string> band_chord(const PlanChord& chord) {
-        constexpr ChordQuality qualities[] = {
-            ChordQuality::Major,  ChordQuality::Minor,  ChordQuality::Diminished,     ChordQuality::Dominant7,
-            ChordQuality::Major7, ChordQuality::Minor7, ChordQuality::HalfDiminished7};
-        band::BandChord heard{
-            chord.tick, static_cast<u8>(chord.root_pc % 12), qualities[static_cast<u8>(chord.quality)], {}};
+        constexpr EnumTable<PlanQuality, ChordQuality> qualities{
+            {ChordQuality::Major, ChordQuality::Minor, ChordQuality::Diminished, ChordQuality::Dominant7,
+             ChordQuality::Major7, ChordQuality::Minor7, ChordQuality::HalfDiminished7}};
+        band::BandChord heard{chord.tick, static_cast<u8>(chord.root_pc % 12), qualities[chord.quality], {}};
         if (chord.bass_pc) heard.bass = *chord.bass_pc % 12;
         if (chord.symbol.empty()) return heard;
         const auto parsed = band::parse_chord_symbol_with_bass(chord.symbol);

@@ -12,17 +12,12 @@ namespace zorv {
 
 namespace {
 
-constexpr i64 draw_points = 9; // fewer than these apart, nobody has won
-
 u8 stars_for(f64 share) { return share >= 0.8 ? 3 : share >= 0.4 ? 2 : 1; }
 
 MatchVerdict judge_match(const ActivityStatus& state, bool has_played) {
     MatchVerdict verdict{.player = *state.player_points, .rival = *state.rival_points};
-    const i64 lead = static_cast<i64>(verdict.player.total) - verdict.rival.total;
-    verdict.outcome = !state.counts || !has_played   ? MatchOutcome::NoContest
-                      : std::abs(lead) < draw_points ? MatchOutcome::Draw
-                      : lead > 0                     ? MatchOutcome::Win
-                                                     : MatchOutcome::Loss;
+    verdict.outcome =
+        state.counts && has_played ? outcome_of(verdict.player, verdict.rival) : MatchOutcome::NoContest;
     return verdict;
 }
 

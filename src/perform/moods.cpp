@@ -99,7 +99,7 @@ u8 pick_program(std::span<const u8> programs, u64 start, const SongScore& score)
 }
 
 std::span<const u8> programs_of(const Mood& mood, const SongScore& score) {
-    return mood.programs[static_cast<u8>(score.instrument)];
+    return mood.programs[score.instrument];
 }
 
 } // namespace
@@ -117,22 +117,24 @@ Result<Moods, std::string> Moods::read(std::string_view text) {
         }
         if (moods.moods_.empty()) return fail<std::string>("moods.txt starts with a mood");
         Mood& mood = moods.moods_.back();
-        const auto kind = std::string_view("pgb436").find(parts[0]);
+        const auto instrument = std::string_view("pgb").find(parts[0]);
+        const auto metre = std::string_view("436").find(parts[0]);
         if (parts[0] == "calm") {
             mood.calm = true;
         } else if (parts[0] == "t") {
             mood.tags.insert(mood.tags.end(), rest.begin(), rest.end());
-        } else if (parts[0].size() != 1 || kind == std::string_view::npos) {
-            return fail(fmt::format("moods.txt: {}", line));
-        } else if (kind >= 3) {
-            mood.styles[kind - 3] = {rest.begin(), rest.end()};
-        } else {
-            mood.programs[kind].clear();
+        } else if (parts[0].size() == 1 && metre < enum_count<MetreClass>) {
+            mood.styles[static_cast<MetreClass>(metre)] = {rest.begin(), rest.end()};
+        } else if (parts[0].size() == 1 && instrument < enum_count<InstrumentKind>) {
+            std::vector<u8>& programs = mood.programs[static_cast<InstrumentKind>(instrument)];
+            programs.clear();
             for (const std::string_view word : rest) {
                 const auto program = parse_number<u8>(word);
                 if (!program) return fail(fmt::format("moods.txt: a program number, not {}", word));
-                mood.programs[kind].push_back(*program);
+                programs.push_back(*program);
             }
+        } else {
+            return fail(fmt::format("moods.txt: {}", line));
         }
     }
     const auto has_all = [&](std::span<const Named> table) {

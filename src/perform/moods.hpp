@@ -2,6 +2,7 @@
 // Which sound and which band suit a piece that names neither: the moods of content/band/moods.txt, and how
 // one is chosen.
 
+#include "base/enum_table.hpp"
 #include "base/result.hpp"
 #include "curriculum/records.hpp"
 
@@ -14,9 +15,9 @@ enum class MetreClass : u8 { Common, Waltz, Compound };
 struct Mood {
     std::string_view name;
     std::vector<std::string_view> tags;
-    std::array<std::vector<u8>, 3> programs;             // of the learner's instrument, by InstrumentKind
-    std::array<std::vector<std::string_view>, 3> styles; // by MetreClass
-    bool calm{};                                         // never any drums
+    EnumTable<InstrumentKind, std::vector<u8>> programs; // of the learner
+    EnumTable<MetreClass, std::vector<std::string_view>> styles;
+    bool calm{}; // never any drums
 };
 
 class Moods {

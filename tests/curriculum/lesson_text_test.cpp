@@ -273,9 +273,9 @@ TEST(LessonText, MovesChordNames) {
 
 TEST(LessonText, AChordsFamilyHasItsThird) {
     using enum PlanQuality;
-    for (u8 i = 0; i < chord_quality_count; ++i) {
+    for (const ChordQuality quality : enum_values<ChordQuality>) {
         ChordSymbol chord;
-        chord.quality = static_cast<ChordQuality>(i);
+        chord.quality = quality;
         const PlanQuality family = chord.family();
         const bool is_minor =
             family == Minor || family == Minor7 || family == Diminished || family == HalfDiminished7;

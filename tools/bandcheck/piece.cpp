@@ -1,6 +1,7 @@
 #include "piece.hpp"
 
 #include "band/chords.hpp"
+#include "base/enum_table.hpp"
 #include "core/finish.hpp"
 #include "curriculum/bass_parts.hpp"
 #include "curriculum/embedded.hpp"
@@ -21,12 +22,12 @@ struct Beginner {
     int lowest;
     u8 program;
 };
-constexpr Beginner beginners[] = {{60, 0}, {52, 25}, {31, 33}}; // piano, guitar, bass
+constexpr EnumTable<InstrumentKind, Beginner> beginners{{{60, 0}, {52, 25}, {31, 33}}};
 
 } // namespace
 
 Piece practice_piece(InstrumentKind instrument, Metre metre) {
-    const auto [lowest, program] = beginners[static_cast<std::size_t>(instrument)];
+    const auto [lowest, program] = beginners[instrument];
     Piece piece{.title = "16 bars", .score = {}, .backing = {}, .program = program};
     const u64 bar = bar_ticks(metre),
               beat = metre.denominator == 8 ? 3 * beat_ticks(metre) : beat_ticks(metre);
@@ -109,10 +110,10 @@ band::BandRequest request_for(const Piece& piece, const Wish& wish) {
         const auto& metre = next == request.metres.begin() ? *next : *(next - 1);
         bars.push_back(bars.back() + ticks_per_whole * metre.numerator / metre.denominator);
     }
-    constexpr band::SectionKind kinds[] = {band::SectionKind::Intro, band::SectionKind::A,
-                                           band::SectionKind::B, band::SectionKind::Ending};
+    constexpr EnumTable<PlanSectionKind, band::SectionKind> kinds{
+        {band::SectionKind::Intro, band::SectionKind::A, band::SectionKind::B, band::SectionKind::Ending}};
     for (const PlanSection& section : backing.sections)
-        request.sections.push_back({bars[section.start_bar], kinds[static_cast<std::size_t>(section.kind)],
+        request.sections.push_back({bars[section.start_bar], kinds[section.kind],
                                     wish.density          ? wish.density
                                     : section.density > 0 ? std::optional(section.density)
                                                           : std::nullopt});

@@ -1,5 +1,6 @@
 #include "sheet.hpp"
 
+#include "base/enum_table.hpp"
 #include "core/note_names.hpp"
 #include "curriculum/notation.hpp"
 
@@ -23,7 +24,7 @@ struct SheetNote {
 /// Voices in the order of a score: the learner, the melodies, the chords, the bass, the drums.
 using Voices = std::map<std::pair<int, std::string>, std::vector<SheetNote>>;
 
-constexpr int order_of_family[] = {9, 8, 4, 5, 6, 2, 3}; // by ChannelFamily
+constexpr EnumTable<ChannelFamily, int> order_of_family{{9, 8, 4, 5, 6, 2, 3}};
 
 std::string drum_name(u8 key) {
     const auto roles = drum_roles();
@@ -38,8 +39,8 @@ Voices voices_of(const BandPlan& plan, const Ensemble& ensemble) {
     for (const BandNote& note : ensemble.notes) {
         const BandChannel& channel = ensemble.channels[note.channel_index];
         const bool drum = ensemble.is_drum(note);
-        voices[{order_of_family[static_cast<u8>(channel.family)], drum ? drum_name(note.key) : channel.name}]
-            .push_back({note.tick, note.tick + note.duration, note.key, note.velocity});
+        voices[{order_of_family[channel.family], drum ? drum_name(note.key) : channel.name}].push_back(
+            {note.tick, note.tick + note.duration, note.key, note.velocity});
     }
     return voices;
 }

@@ -1,12 +1,13 @@
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
 #include "band/voicing.hpp"
+#include "base/enum_table.hpp"
 
 namespace zorv::band {
 
 namespace {
 
-constexpr f32 targets[] = {47, 58, 72}; // low, mid, high
+constexpr EnumTable<Register, f32> targets{{47, 58, 72}};
 
 /// A note that can lie under the chord: the tonic, else its fifth, else the chord's root.
 u8 drone_pitch(const BandChord& chord, BandKey key) {
@@ -28,9 +29,8 @@ void play_drone(const LanePart& part) {
     };
     for (const LaneHit& hit : part.hits) {
         const std::size_t chord = part.plan.chord_at(hit.start);
-        const u8 key =
-            pick_key(drone_pitch(part.plan.chords[chord], part.plan.key),
-                     targets[static_cast<u8>(part.lane.reg)], part.instrument(), part.kept_free(chord));
+        const u8 key = pick_key(drone_pitch(part.plan.chords[chord], part.plan.key), targets[part.lane.reg],
+                                part.instrument(), part.kept_free(chord));
         const u64 longest = 4 * part.plan.bars[held ? held->bar : hit.bar].length();
         if (held && key == held_key && held->start + held->length == hit.start &&
             held->length + hit.length <= longest) {

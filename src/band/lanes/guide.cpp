@@ -3,6 +3,7 @@
 #include "band/lanes/lanes.hpp"
 #include "band/sounding_keys.hpp"
 #include "band/voicing.hpp"
+#include "base/enum_table.hpp"
 
 #include <cmath>
 #include <limits>
@@ -11,7 +12,7 @@ namespace zorv::band {
 
 namespace {
 
-constexpr f32 targets[] = {55, 66, 80}; // low, mid, high
+constexpr EnumTable<Register, f32> targets{{55, 66, 80}};
 constexpr f32 interval_costs[] = {2.5, 1.5, 1.5, 0, 0, 1.5, 1.5, 1.5, 1.5, 1.5, 0, 0};
 
 u16 pitch_classes_of(const std::array<u32, 256>& held) {
@@ -25,7 +26,7 @@ u16 pitch_classes_of(const std::array<u32, 256>& held) {
 
 void play_guide(const LanePart& part) {
     const BandInstrument instrument = part.instrument();
-    const f32 target = targets[static_cast<u8>(part.lane.reg)];
+    const f32 target = targets[part.lane.reg];
     SoundingKeys player(part.plan.request.player_notes);
     std::optional<int> previous;
     for (const LaneHit& hit : part.hits) {

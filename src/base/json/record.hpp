@@ -12,6 +12,7 @@
 //
 // The line makes a constant table, from which ordinary functions read and write the record.
 
+#include "base/enum_table.hpp"
 #include "base/types.hpp"
 
 #include <array>
@@ -115,17 +116,10 @@ template <class T> concept IsRecord = requires { json_record(static_cast<const T
 template <class T> concept IsTagged = requires { json_tagged(static_cast<const T*>(nullptr)); };
 // clang-format on
 
-/// Whether the enum has a name for this value: the compiler writes one without as a cast, "(Hand)2".
-template <auto V> constexpr bool is_enumerator() {
-    const std::string_view text = __PRETTY_FUNCTION__;
-    return text[text.find("V = ") + 4] != '(';
-}
 template <IsEnum T>
 inline constexpr auto names_of = [] {
     constexpr auto names = json_enum(T{});
-    static_assert(!is_enumerator<static_cast<T>(names.size())>(), "a value of this enum has no name in JSON");
-    static_assert(is_enumerator<static_cast<T>(names.size() - 1)>(),
-                  "a name in JSON has no value of this enum");
+    static_assert(names.size() == enum_count<T>, "each value of an enum has its name in JSON");
     return names;
 }();
 

@@ -109,11 +109,8 @@ AccountAnswer login(AppState& state, const LoginRequest& request) {
 }
 
 Result<Response, ApiError> register_account(AppState& state, const RegisterRequest& request) {
-    const auto account = state.store.register_account(request.username, request.password,
-                                                      request.display_name, request.avatar_id);
-    if (!account && account.error().text.find("already taken") != std::string::npos)
-        return fail(ApiError{409, account.error().text});
-    const Account& created = TRY(account);
+    const Account created = TRY(state.store.register_account(request.username, request.password,
+                                                             request.display_name, request.avatar_id));
     state.active_account.sign_in(created.id);
     return welcome(state, created);
 }

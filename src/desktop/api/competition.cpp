@@ -116,7 +116,7 @@ Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std:
 Result<std::vector<GhostSummaryDto>, ApiError> list_ghosts(AppState& state, const std::string& account_id,
                                                            InstrumentKind instrument) {
     std::vector<GhostSummaryDto> ghosts;
-    for (const DuelKind kind : all_duel_kinds)
+    for (const DuelKind kind : enum_values<DuelKind>)
         if (const auto ghost = TRY(best_ghost(state.store, account_id, instrument, kind)))
             ghosts.push_back(
                 {ghost->run.source_type, ghost->run.source_id, ghost->run.total, ghost->run.recorded_at});

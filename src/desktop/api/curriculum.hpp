@@ -6,6 +6,8 @@
 #include "desktop/api/errors.hpp"
 #include "desktop/app/state.hpp"
 
+#include <set>
+
 namespace zorv {
 
 /// Stores the open lessons of all courses as unlocked.

@@ -9,6 +9,7 @@ ApiError::ApiError(const DbError& error) : status(500), message(error.message())
     switch (error.kind) {
     case Kind::NotFound: status = 404, message = error.text; break;
     case Kind::InvalidInput: status = 400, message = error.text; break;
+    case Kind::NameTaken: status = 409, message = error.text; break;
     case Kind::Forbidden: status = 403, message = error.text; break;
     case Kind::InsufficientCoins:
         status = 400;

@@ -1,5 +1,6 @@
 // What is plugged in, what is connected, and the instruments on the screen.
 
+#include "base/enum_table.hpp"
 #include "core/instrument.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/live_input.hpp"
@@ -85,10 +86,10 @@ Result<json::Value, ApiError> play_test_tone(AppState& state, const Request& req
     struct Tone {
         u8 program, note;
     };
-    constexpr std::array<Tone, all_instruments.size()> tones = {{{0, 69}, {24, 52}, {33, 33}}};
+    constexpr EnumTable<InstrumentKind, Tone> tones{{{0, 69}, {24, 52}, {33, 33}}};
     const auto wish = TRY(read_optional_body<TestToneRequest>(request, "invalid test-tone payload: "));
     const InstrumentKind instrument = wish.instrument.value_or(InstrumentKind::Piano);
-    const Tone tone = tones[static_cast<std::size_t>(instrument)];
+    const Tone tone = tones[instrument];
     const u8 program = std::min<u8>(wish.program.value_or(tone.program), 127);
     state.audio.play_test_tone(program, tone.note, heard_voice(state));
     return json::Value{

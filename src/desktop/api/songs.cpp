@@ -1,5 +1,6 @@
 #include "desktop/api/songs.hpp"
 
+#include "base/enum_table.hpp"
 #include "base/text.hpp"
 #include "core/difficulty.hpp"
 #include "core/hands.hpp"
@@ -120,15 +121,13 @@ void arrange_for(SongScore& score, InstrumentKind instrument, const HandAssignme
 }
 
 SongScore free_play_score(InstrumentKind instrument) {
-    constexpr u8 programs[] = {0, 24, 33};
+    constexpr EnumTable<InstrumentKind, u8> programs{{0, 24, 33}};
     SongScore score;
     score.title = "Freeplay Session";
     score.instrument = instrument;
     score.ppqn = 480;
     score.tempo_map = make_tempo_map(480, {}, {}, {});
-    score.tracks = {{.name = "Freeplay",
-                     .program = programs[static_cast<std::size_t>(instrument)],
-                     .default_hand = Hand::Right}};
+    score.tracks = {{.name = "Freeplay", .program = programs[instrument], .default_hand = Hand::Right}};
     score.tuning = default_tuning(instrument);
     return score;
 }

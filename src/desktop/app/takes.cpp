@@ -149,7 +149,6 @@ Result<SongScore, std::string> take_score(const FreeplayTake& take) {
 
     const auto add_note = [&](const PlayedInputEvent& on, f64 end_ms, f64 shortest_ms) {
         NoteEvent note;
-        note.id = static_cast<u32>(score.notes.size()) + 1;
         note.pitch_midi = on.pitch_midi;
         note.velocity = on.velocity;
         note.hand = Hand::Right;
@@ -171,7 +170,8 @@ Result<SongScore, std::string> take_score(const FreeplayTake& take) {
 
     std::ranges::stable_sort(score.notes, {}, &NoteEvent::start_ms);
     u64 end = 0;
-    for (const NoteEvent& note : score.notes) {
+    for (u32 id = 0; NoteEvent & note : score.notes) {
+        note.id = id++;
         score.duration_ms = std::max(score.duration_ms, note.start_ms + note.duration_ms);
         end = std::max(end, end_tick(note));
     }
