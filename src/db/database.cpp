@@ -136,8 +136,8 @@ Transaction::Transaction(Connection& connection, Kind kind) : connection_(connec
     if (kind == Kind::Part && !connection.in_transaction())
         throw sqlite_error("an earlier failure has undone this step");
     // A writer is alone from its first look on: nothing that it has checked can change before it writes.
-    constexpr std::string_view begin[] = {"BEGIN", "BEGIN IMMEDIATE", "SAVEPOINT part"};
-    connection_.execute(begin[static_cast<int>(kind)]);
+    constexpr EnumTable<Kind, std::string_view> begin{{"BEGIN", "BEGIN IMMEDIATE", "SAVEPOINT part"}};
+    connection_.execute(begin[kind]);
 }
 
 void Transaction::commit() {

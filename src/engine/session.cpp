@@ -33,8 +33,8 @@ PracticeSession::PracticeSession(SongScore score, SessionConfig config)
 
 void PracticeSession::advance(f64 elapsed_ms) {
     if (!(elapsed_ms > 0) || !std::isfinite(elapsed_ms) || finished_) return;
-    elapsed_ms_ += elapsed_ms;
-    f64 budget_ms = elapsed_ms * config_.tempo_factor;
+    elapsed_ += {elapsed_ms};
+    f64 budget_ms = tempo().in_score({elapsed_ms});
     for (int pass = 0; pass < rules::most_passes; ++pass) {
         if (!settle(budget_ms) || budget_ms <= rules::least_step_ms) return;
         budget_ms -= run(budget_ms);
@@ -49,7 +49,7 @@ bool PracticeSession::settle(f64 budget_ms) {
     if (const auto step = awaited_step()) {
         if (playhead_ms_ < step->time_ms - rules::same_time_ms || resolve(*step)) return true;
         waiting_ = true;
-        waited_ms_ += budget_ms / config_.tempo_factor;
+        waited_ += tempo().on_wall(budget_ms);
         accompany(music_ms_ + budget_ms);
         return false;
     }
@@ -80,8 +80,7 @@ f64 PracticeSession::run(f64 budget_ms) {
     else
         accompany(playhead_ms_);
     if (config_.mode == PracticeMode::Continuous)
-        miss_until(playhead_ms_ - leniency_.missed_after(config_.tempo_factor) -
-                   latency_ms_ * config_.tempo_factor);
+        miss_until(playhead_ms_ - leniency_.missed_after(tempo()) - tempo().in_score(latency_));
     return playhead_ms_ - from_ms;
 }
 
@@ -147,7 +146,7 @@ void PracticeSession::restart() {
         for (u64 i = 0; i < next_pending_; ++i) set_grade(notes_[i], NoteGrade::Missed);
     count_in_ms_ = count_in_beats(*score_, config_.count_in_bars, start_ms).duration_ms();
     playhead_ms_ = start_ms - count_in_ms_;
-    elapsed_ms_ = 0;
+    elapsed_ = {};
     finished_ = false;
     forget_playing();
     input_log_.clear();
@@ -188,7 +187,7 @@ void PracticeSession::jump(f64 to_ms) {
     next_pending_ = index_at(to_ms - rules::jump_slack_ms);
     skip_graded();
     waiting_ = false;
-    waited_ms_ = 0;
+    waited_ = {};
     presses_.clear();
     next_round_.clear();
 }

@@ -90,6 +90,7 @@ public:
     void extend_duration(f64 duration_ms); // never shortens
 
     const SessionConfig& config() const { return config_; }
+    Tempo tempo() const { return {config_.tempo_factor}; }
     const std::shared_ptr<const SongScore>& score() const { return score_; }
     f64 playhead_ms() const { return playhead_ms_; } // score time, negative during the count-in
     f64 duration_ms() const { return duration_ms_; }
@@ -120,9 +121,8 @@ private:
     static std::vector<u8> list(const Pitches& pitches);
 
     struct Press {
-        f64 time_ms{};    // score time
-        f64 elapsed_ms{}; // wall time
-        f64 latency_ms{}; // wall time
+        f64 time_ms{}; // score time
+        WallMs at, latency;
         u8 pitch{};
         u8 velocity{};
         bool is_sounding = true; // held by its finger or the pedal
@@ -194,9 +194,9 @@ private:
     f64 music_ms_{};  // what accompanies the player; the playhead is ahead when it leapt at a free pace
     f64 origin_ms_{}; // where playing began last: notes before it were skipped, the count-in ends there
     f64 count_in_ms_{};
-    f64 elapsed_ms_{}; // wall time since the restart
-    f64 waited_ms_{};  // wall time at the current step
-    f64 latency_ms_{}; // of the player's input
+    WallMs elapsed_; // since the restart
+    WallMs waited_;  // at the current step
+    WallMs latency_; // of the player's input
     bool waiting_{};
     bool finished_{};
     Passages passages_;
@@ -211,11 +211,11 @@ private:
 
     bool sustain_down_{};
     Pitches held_keys_;
-    std::vector<Press> presses_;       // for steps to come: first come, first served
-    std::map<u8, Press> next_round_;   // struck just before the loop wraps, for its first notes
-    Pitches attempt_;                  // the last chord or note struck on guitar or bass
-    std::optional<f64> attempt_at_ms_; // wall time
-    std::map<u8, f64> struck_at_ms_;   // wall time, of each pitch struck so
+    std::vector<Press> presses_;     // for steps to come: first come, first served
+    std::map<u8, Press> next_round_; // struck just before the loop wraps, for its first notes
+    Pitches attempt_;                // the last chord or note struck on guitar or bass
+    std::optional<WallMs> attempt_at_;
+    std::map<u8, WallMs> struck_at_; // of each pitch struck so
     std::vector<PlayedInputEvent> input_log_;
     std::vector<GradedEvent> graded_log_;
 };

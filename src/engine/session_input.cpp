@@ -12,18 +12,18 @@ namespace zorv {
 
 namespace {
 
-f64 believed(f64 latency_ms) {
-    return clamp_finite(latency_ms, -rules::latency_limit_ms, rules::latency_limit_ms, 0.0);
+WallMs believed(f64 latency_ms) {
+    return {clamp_finite(latency_ms, -rules::latency_limit_ms, rules::latency_limit_ms, 0.0)};
 }
 
 } // namespace
 
 void PracticeSession::expect_latency(f64 latency_ms) {
-    latency_ms_ = std::max(believed(latency_ms), 0.0);
+    latency_ = std::max(believed(latency_ms), WallMs{});
     constexpr f64 spare_ms = 10;
     if (!notes_.empty()) // the last one must still be playable, and heard
-        extend_duration(notes_.back().time_ms + rules::match_window_ms + rules::fastest * latency_ms_ +
-                        spare_ms);
+        extend_duration(notes_.back().time_ms + rules::match_window_ms +
+                        Tempo{rules::fastest}.in_score(latency_) + spare_ms);
 }
 
 void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms) {
@@ -33,9 +33,9 @@ void PracticeSession::handle_input(const PlayedInputEvent& event, f64 latency_ms
     const u8 pitch = event.pitch_midi;
     if (!event.is_note_on || event.velocity == 0) return release_key(pitch);
     held_keys_.set(pitch);
-    Press press{playhead_ms_, elapsed_ms_, believed(latency_ms), pitch, event.velocity};
+    Press press{playhead_ms_, elapsed_, believed(latency_ms), pitch, event.velocity};
     if (config_.mode == PracticeMode::WaitForNotes) return play_for_step(press);
-    press.time_ms -= config_.tempo_factor * press.latency_ms;
+    press.time_ms -= tempo().in_score(press.latency);
     play_in_time(press);
 }
 
@@ -80,7 +80,7 @@ void PracticeSession::play_for_step(const Press& press) {
 /// done. A string that rings on would be taken for it.
 f64 PracticeSession::reach_ms(const Step& step) const {
     const f64 from_ms = !leniency_.strummed && may_leap_to(step.time_ms) ? step.time_ms : playhead_ms_;
-    return from_ms + (is_strum(step) ? std::max(config_.wait_leeway_ms, leniency_.chord_window_ms)
+    return from_ms + (is_strum(step) ? std::max(config_.wait_leeway_ms, leniency_.strum_early_ms)
                                      : config_.wait_leeway_ms);
 }
 
@@ -152,25 +152,25 @@ bool PracticeSession::resolve(const Step& step) {
         if (note.grade != NoteGrade::Pending) continue;
         Press press = *press_of(note.pitch);
         const f64 offset_ms = config_.free_pace ? 0
-                              : waiting_        ? std::max(waited_ms_ - press.latency_ms, 0.0)
+                              : waiting_        ? std::max(waited_ - press.latency, WallMs{}).ms
                                                 : press.time_ms - note.time_ms;
         press.time_ms += leap_ms;
         hit(note, offset_ms, press, playhead_ms_);
     }
     playhead_ms_ += leap_ms;
     waiting_ = false;
-    waited_ms_ = 0;
+    waited_ = {};
     for (const u8 pitch : list(step.pitches)) presses_.erase(press_of(pitch));
     // The other hand may be ahead. What it struck longer ago was a mistake that nobody called wrong.
     std::erase_if(presses_, [&](const Press& press) { return !is_recent(press); });
     for (Press& press : presses_) press.time_ms += leap_ms;
-    attempt_at_ms_.reset();
+    attempt_at_.reset();
     remember_attempt(step.pitches);
     return true;
 }
 
 bool PracticeSession::is_recent(const Press& press) const {
-    return elapsed_ms_ - press.elapsed_ms <= leniency_.chord_window_ms;
+    return elapsed_ - press.at <= leniency_.chord_spread;
 }
 
 /// The first pending note that is close enough, even when a later one is closer: who plays steadily early or
@@ -254,8 +254,8 @@ void PracticeSession::forget_playing() {
     held_keys_.reset();
     sustain_down_ = false;
     attempt_.reset();
-    attempt_at_ms_.reset();
-    struck_at_ms_.clear();
+    attempt_at_.reset();
+    struck_at_.clear();
 }
 
 void PracticeSession::forget_input(f64 from_ms) {
@@ -264,18 +264,18 @@ void PracticeSession::forget_input(f64 from_ms) {
 
 /// A string that sounds along with what was just struck: one too many in a strum, or one struck again.
 bool PracticeSession::rings_along(u8 pitch) const {
-    if (!attempt_at_ms_ || elapsed_ms_ - *attempt_at_ms_ > leniency_.repeat_ms) return false;
-    const auto struck = struck_at_ms_.find(pitch);
+    if (!attempt_at_ || elapsed_ - *attempt_at_ > leniency_.repeat) return false;
+    const auto struck = struck_at_.find(pitch);
     return attempt_.count() > 1 ||
-           (struck != struck_at_ms_.end() && elapsed_ms_ - struck->second <= leniency_.repeat_memory_ms);
+           (struck != struck_at_.end() && elapsed_ - struck->second <= leniency_.repeat_memory);
 }
 
 void PracticeSession::remember_attempt(const Pitches& pitches) {
     if (!leniency_.strummed) return;
-    const bool same_strum = attempt_at_ms_ && elapsed_ms_ - *attempt_at_ms_ <= leniency_.strum_ms;
+    const bool same_strum = attempt_at_ && elapsed_ - *attempt_at_ <= leniency_.strum;
     attempt_ = same_strum ? attempt_ | pitches : pitches;
-    attempt_at_ms_ = elapsed_ms_;
-    for (const u8 pitch : list(pitches)) struck_at_ms_[pitch] = elapsed_ms_;
+    attempt_at_ = elapsed_;
+    for (const u8 pitch : list(pitches)) struck_at_[pitch] = elapsed_;
 }
 
 std::optional<PracticeSession::Step> PracticeSession::step_to_strike(f64 before_ms, f64 after_ms) const {
@@ -290,7 +290,7 @@ std::optional<PracticeSession::Step> PracticeSession::step_to_strike(f64 before_
 
 std::vector<ChordTarget> PracticeSession::upcoming_steps(f64 lookahead_ms) const {
     std::vector<ChordTarget> targets;
-    auto step = step_to_strike(lookahead_ms, leniency_.missed_after(config_.tempo_factor));
+    auto step = step_to_strike(lookahead_ms, leniency_.missed_after(tempo()));
     const u64 most = config_.mode == PracticeMode::Continuous ? 3 : 1;
     while (step && targets.size() < most &&
            (targets.empty() || step->time_ms <= playhead_ms_ + lookahead_ms)) {

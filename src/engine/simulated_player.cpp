@@ -15,7 +15,7 @@ namespace zorv {
 namespace {
 
 void wait_for(PracticeSession& session, f64 time_ms) {
-    session.advance((time_ms - session.playhead_ms()) / session.config().tempo_factor);
+    session.advance(session.tempo().on_wall(time_ms - session.playhead_ms()).ms);
 }
 
 class Player {

@@ -2,6 +2,7 @@
 // How a take stands against what its lesson asks for: shown while the learner plays, and kept with the
 // result.
 
+#include "core/wall_ms.hpp"
 #include "curriculum/design.hpp"
 #include "engine/duel.hpp"
 #include "engine/session.hpp"
@@ -120,12 +121,15 @@ struct ActivityRules {
     Activity activity{};
     SuccessMetric metric{};
     u8 target_pct{};
-    f64 window_ms = 120;
-    bool timed{}; // answers by ear must be in time, too
+    f64 window_ms = 120; // on the wall
+    bool timed{};        // answers by ear must be in time, too
     std::string goal;
     WaitPolicy wait_policy{};
     std::vector<PlacedLine> story;
     std::vector<ShownCue> cues;
+
+    /// How close in time a learner has to come.
+    WallMs window() const { return {window_ms}; }
 };
 JSON_RECORD(ActivityRules, KEY(activity), KEY(metric), KEY(target_pct), KEY(window_ms), KEY(timed), KEY(goal),
             KEY(wait_policy), KEY(story), KEY(cues))

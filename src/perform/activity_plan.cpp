@@ -56,9 +56,8 @@ std::vector<ShownCue> show_cues(const Performance& performance, const std::vecto
 
 /// How well the rival places a note: against the notes that he echoes, or the nearest eighth.
 f64 rival_quality(f64 time_ms, u8 pitch, const ActivityPlan& plan, const SongScore& score) {
-    const auto closeness = [&](f64 off_ms) {
-        return std::clamp(1 - std::abs(off_ms) / plan.rules.window_ms, 0.0, 1.0);
-    };
+    const f64 window_ms = Tempo{}.in_score(plan.rules.window());
+    const auto closeness = [&](f64 off_ms) { return std::clamp(1 - std::abs(off_ms) / window_ms, 0.0, 1.0); };
     const auto contains = [&](const auto& span) { return span.contains(time_ms); };
     const auto echo = std::ranges::find_if(plan.echoes, contains, &Echo::call);
     if (echo != plan.echoes.end()) {
@@ -95,8 +94,8 @@ PlannedRival plan_rival(const ActivityPlan& plan, const SongScore& score, const 
         for (const Span& stop : plan.stops) {
             if (!echo.answer.contains(stop.start_ms)) continue;
             const f64 earlier_ms = echo.answer.start_ms - echo.call.start_ms;
-            const Span silence =
-                quiet_part({stop.start_ms - earlier_ms, stop.end_ms - earlier_ms}, plan.rules.window_ms);
+            const Span silence = quiet_part({stop.start_ms - earlier_ms, stop.end_ms - earlier_ms},
+                                            Tempo{}.in_score(plan.rules.window()));
             ++stops;
             kept += std::ranges::none_of(sounding, [&](const Span& note) { return overlap(note, silence); });
         }

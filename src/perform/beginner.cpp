@@ -137,7 +137,7 @@ private:
                          Touch{static_cast<u8>(40 + any(45)), true, 0.8 * random_key_ms});
     }
 
-    void wait(f64 ms) { session_.advance(ms / session_.config().tempo_factor); }
+    void wait(f64 ms) { session_.advance(session_.tempo().on_wall(ms).ms); }
 
     void press(u8 key, f64 length_ms) {
         if (const auto held = std::ranges::find_if(

@@ -113,7 +113,7 @@ private:
     }
     auto is_on_time() const {
         return [this](const NoteResult& note) {
-            return note.offset_ms && std::abs(*note.offset_ms) / take_.tempo_factor <= rules_.window_ms;
+            return note.offset_ms && std::abs(*note.offset_ms) <= window_ms_;
         };
     }
     bool is_now(const auto& span) const {
@@ -161,7 +161,7 @@ private:
     PartProgress stops() const {
         return count(
             PartKind::Stops, plan_.stops,
-            [&](const Span& stop) { return stop_kept(take_, stop, rules_.window_ms); },
+            [&](const Span& stop) { return stop_kept(take_, stop, rules_.window()); },
             [&](const Span& stop) { return take_.now_ms >= stop.end_ms; });
     }
 
@@ -209,8 +209,7 @@ private:
             if (!played && !past) continue;
             const f64 gap_ms =
                 from.released_at_ms && to.played_at_ms ? *to.played_at_ms - *from.released_at_ms : 0;
-            const bool smooth =
-                played && gap_ms <= (0.12 * from.duration_ms + rules_.window_ms) * take_.tempo_factor;
+            const bool smooth = played && gap_ms <= 0.12 * from.duration_ms + window_ms_;
             ++part->of;
             part->ok += smooth;
             part->due += smooth || past;
@@ -315,6 +314,7 @@ private:
     const ActivityRules& rules_;
     const PracticeSession& session_;
     const Take take_;
+    const f64 window_ms_ = take_.tempo.in_score(rules_.window());
     const bool is_demo_;
     std::vector<EchoResult> echoes_;
     ActivityStatus status_;

@@ -119,7 +119,7 @@ EchoResult judge_melody(Answer answer) {
 EchoResult judge_echo(const ActivityPlan& plan, const Take& take, const Echo& echo) {
     Answer answer{.notes = {},
                   .played = take.played_for(echo.answer),
-                  .window_ms = plan.rules.window_ms * take.tempo_factor,
+                  .window_ms = take.tempo.in_score(plan.rules.window()),
                   .timed = plan.rules.timed && !take.waits,
                   .strings = take.strings};
     for (const NoteResult& note : take.notes_in(echo.answer))

@@ -12,6 +12,7 @@ namespace zorv {
 namespace {
 
 constexpr f64 chord_ms = 60; // notes closer than this are one
+constexpr WallMs least_patience{200};
 
 constexpr std::string_view numbers[] = {"one", "two", "three", "four", "five", "six", "seven", "eight"};
 constexpr std::string_view silence_words[] = {"gap",   "rest",   "hole",    "stop",
@@ -123,11 +124,11 @@ std::optional<MarkHint> judge_free_window(const ActivityPlan& plan, const Take& 
     const std::string own_goal = lower_ascii(window.goal);
     const std::string goal = is_answer ? own_goal + ' ' + lower_ascii(plan.rules.goal) : own_goal;
     const auto words = plain_words(goal);
-    const f64 patience_ms = !is_answer ? plan.beat_ms
-                            : has(goal, "within a beat")
-                                ? std::min(plan.rules.window_ms, plan.beat_ms)
-                                : std::min(plan.rules.window_ms, std::max(0.35 * plan.beat_ms, 200.0));
-    if (notes.front().time_ms > window.start_ms + patience_ms * take.tempo_factor + 1)
+    const f64 least_ms = take.tempo.in_score(least_patience);
+    const f64 patience_ms =
+        !is_answer || has(goal, "within a beat") ? plan.beat_ms : std::max(0.35 * plan.beat_ms, least_ms);
+    const f64 window_ms = is_answer ? take.tempo.in_score(plan.rules.window()) : patience_ms;
+    if (notes.front().time_ms > window.start_ms + std::min(patience_ms, window_ms) + 1)
         return MarkHint::StartedLate;
 
     const bool one_is_enough = has(own_goal, "one note is enough");

@@ -12,6 +12,7 @@ namespace zorv {
 namespace {
 
 constexpr f64 never = std::numeric_limits<f64>::infinity();
+constexpr WallMs late{150}; // at the most, does a string tell which note it was
 
 /// A key sounds until it is up, and the pedal too.
 std::vector<HeldKey> held_keys(const std::vector<PlayedInputEvent>& log) {
@@ -68,8 +69,8 @@ std::vector<Span>::const_iterator first_sound(const Take& take, f64 after_ms) {
 } // namespace
 
 Take::Take(const PracticeSession& session, f64 from_ms, bool final)
-    : held(held_keys(session.input_log())), now_ms(session.playhead_ms()),
-      tempo_factor(session.config().tempo_factor), wrong_notes(session.wrong_notes()), final(final),
+    : held(held_keys(session.input_log())), now_ms(session.playhead_ms()), tempo(session.tempo()),
+      wrong_notes(session.wrong_notes()), final(final),
       waits(session.config().mode == PracticeMode::WaitForNotes),
       strings(session.score()->instrument != InstrumentKind::Piano) {
     const auto& all = session.note_results();
@@ -108,7 +109,7 @@ std::vector<Onset> Take::played_for(Span span) const {
 }
 
 bool Take::is_past(f64 time_ms) const {
-    return final || now_ms >= time_ms + rules::match_window_ms + 150 * tempo_factor;
+    return final || now_ms >= time_ms + rules::match_window_ms + tempo.in_score(late);
 }
 
 bool overlap(const Span& one, const Span& other) {
@@ -117,9 +118,9 @@ bool overlap(const Span& one, const Span& other) {
 
 bool is_clean(const NoteResult& note) { return is_hit(note.grade) && note.wrong_attempts == 0; }
 
-f64 timing_quality(const NoteResult& note, const Take& take, f64 window_ms) {
+f64 timing_quality(const NoteResult& note, const Take& take, WallMs window) {
     if (!note.offset_ms) return 0;
-    return std::clamp(1 - std::abs(*note.offset_ms) / take.tempo_factor / window_ms, 0.0, 1.0);
+    return std::clamp(1 - std::abs(*note.offset_ms) / take.tempo.in_score(window), 0.0, 1.0);
 }
 
 Span quiet_part(const Span& stop, f64 window_ms) {
@@ -127,11 +128,11 @@ Span quiet_part(const Span& stop, f64 window_ms) {
     return {start_ms, std::max(stop.end_ms - rules::match_window_ms, start_ms + 1)};
 }
 
-bool stop_kept(const Take& take, const Span& stop, f64 window_ms) {
+bool stop_kept(const Take& take, const Span& stop, WallMs window) {
     const auto next = std::ranges::lower_bound(take.notes, stop.start_ms - 1, {}, &NoteResult::time_ms);
     if (next == take.notes.begin() || !is_hit(std::prev(next)->grade)) return false;
     if (!take.final && take.now_ms < stop.end_ms - rules::match_window_ms) return false;
-    const Span quiet = quiet_part(stop, window_ms * take.tempo_factor);
+    const Span quiet = quiet_part(stop, take.tempo.in_score(window));
     const auto sound = first_sound(take, quiet.start_ms);
     return sound == take.sounding.end() || !overlap(*sound, quiet);
 }
@@ -151,12 +152,12 @@ Banked tally_window(const ActivityPlan& plan, const Take& take, Span window) {
     for (const NoteResult& note : take.notes_in(window)) {
         ++tally.notes;
         tally.wrong += note.wrong_attempts;
-        tally.quality += timing_quality(note, take, plan.rules.window_ms);
+        tally.quality += timing_quality(note, take, plan.rules.window());
     }
     for (const Span& stop : plan.stops) {
         if (stop.start_ms < window.start_ms - 1 || stop.start_ms >= window.end_ms - 1) continue;
         ++tally.stops;
-        tally.clean += stop_kept(take, stop, plan.rules.window_ms);
+        tally.clean += stop_kept(take, stop, plan.rules.window());
     }
     return tally;
 }

@@ -25,7 +25,8 @@ struct Take {
     std::vector<Onset> onsets;         // by time
     std::vector<HeldKey> held;         // by start
     std::vector<Span> sounding;        // the same without overlaps: between them it is silent
-    f64 now_ms{}, tempo_factor{};
+    f64 now_ms{};
+    Tempo tempo;
     u64 wrong_notes{};
     bool final{}, waits{}, strings{};
 
@@ -42,12 +43,12 @@ bool overlap(const Span& one, const Span& other);
 bool is_clean(const NoteResult& note);
 
 /// How close a played note came, from 0 to 1.
-f64 timing_quality(const NoteResult& note, const Take& take, f64 window_ms);
+f64 timing_quality(const NoteResult& note, const Take& take, WallMs window);
 
 /// The part of a stop in which nothing may sound: the old note has time to end, the new one may come early.
 Span quiet_part(const Span& stop, f64 window_ms);
 /// A stop counts when the note before it was played, and then nothing.
-bool stop_kept(const Take& take, const Span& stop, f64 window_ms);
+bool stop_kept(const Take& take, const Span& stop, WallMs window);
 
 /// The longest time in a span without any sound.
 f64 longest_silence(const Take& take, Span span);

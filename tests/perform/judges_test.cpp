@@ -1,4 +1,5 @@
 #include "engine/pieces.hpp"
+#include "perform/evaluate.hpp"
 #include "perform/grade.hpp"
 #include "perform/judge_echo.hpp"
 #include "perform/judge_free.hpp"
@@ -17,8 +18,8 @@ using Keys = std::vector<Key>;
 
 /// Plays these keys in time, to the end.
 PracticeSession played(const SongScore& score, const Keys& keys, const ActivityPlan& plan = {},
-                       HandFilter hands = HandFilter::Both) {
-    PracticeSession session(score, {.hand_filter = hands, .count_in_bars = 0});
+                       HandFilter hands = HandFilter::Both, f64 tempo = 1) {
+    PracticeSession session(score, {.hand_filter = hands, .tempo_factor = tempo, .count_in_bars = 0});
     prepare(session, plan);
     std::vector<PlayedInputEvent> events;
     for (const auto& [time_ms, pitch, length_ms] : keys) {
@@ -27,7 +28,7 @@ PracticeSession played(const SongScore& score, const Keys& keys, const ActivityP
     }
     std::ranges::stable_sort(events, {}, &PlayedInputEvent::timestamp_ms);
     for (const PlayedInputEvent& event : events) {
-        session.advance(event.timestamp_ms - session.playhead_ms());
+        session.advance((event.timestamp_ms - session.playhead_ms()) / tempo);
         session.handle_input(event);
     }
     session.advance(60'000);
@@ -146,6 +147,24 @@ TEST(Judges, ASilenceIsKeptOnlyAfterANote) {
         EXPECT_EQ(grade.passed, c.kept == 2) << c.name;
         EXPECT_EQ(summary_of(session, grade).passed, grade.passed) << "whatever its notes are worth";
     }
+}
+
+TEST(Judges, HearALegatoAtAnySpeed) {
+    const SongScore score = test::piece(
+        {{0, 60, 1000}, {1000, 48, 1000, Hand::Left}, {2000, 62, 1000}, {3000, 50, 1000, Hand::Left}});
+    ActivityPlan plan;
+    plan.rules.metric = SuccessMetric::Notes;
+    for (const f64 tempo : {1.0, 0.5})
+        for (const f64 held : {0.85, 0.5}) {
+            Keys keys;
+            for (const NoteEvent& note : score.notes)
+                keys.push_back({note.start_ms, note.pitch_midi, held * note.duration_ms});
+            const ActivityStatus state =
+                evaluate_activity(plan, played(score, keys, plan, HandFilter::Both, tempo), true);
+            const auto handover = std::ranges::find(state.parts, PartKind::Handover, &PartProgress::kind);
+            ASSERT_NE(handover, state.parts.end());
+            EXPECT_EQ(handover->ok, held > 0.8 ? 3u : 0u) << "at " << tempo;
+        }
 }
 
 // A rule of time cannot be met while the clock waits, nor a rule of notes by trying all keys.

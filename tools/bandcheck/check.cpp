@@ -32,10 +32,10 @@ const Ids given = {"anthem", "funk", "jazz", "ceilidh", "oddrock", "click", "kic
 std::vector<BandUse> chosen_bands() {
     std::vector<BandUse> uses = band_uses(InstrumentKind::Piano);
     std::ranges::move(band_uses(InstrumentKind::Bass), std::back_inserter(uses));
-    constexpr Metre metres[] = {{4, 4}, {3, 4}, {6, 8}}; // by MetreClass
+    constexpr EnumTable<MetreClass, Metre> metres{{{4, 4}, {3, 4}, {6, 8}}};
     for (const Mood& mood : Moods::built_in().value().all())
-        for (std::size_t i = 0; i < std::size(metres); ++i)
-            for (const std::string_view id : mood.styles[i]) uses.push_back({id, metres[i]});
+        for (const MetreClass metre : enum_values<MetreClass>)
+            for (const std::string_view id : mood.styles[metre]) uses.push_back({id, metres[metre]});
     return uses;
 }
 

@@ -26,8 +26,9 @@ CourseManifest load_trail(InstrumentKind instrument) {
 }
 
 const CourseManifest& trail(InstrumentKind instrument) {
-    static const std::array courses = {load_trail(Piano), load_trail(Guitar), load_trail(Bass)};
-    return courses[static_cast<std::size_t>(instrument)];
+    static const EnumTable<InstrumentKind, CourseManifest> courses{
+        {load_trail(Piano), load_trail(Guitar), load_trail(Bass)}};
+    return courses[instrument];
 }
 
 struct Standing {
@@ -86,14 +87,15 @@ private:
 std::vector<Learner> all_learners() {
     struct Level {
         std::string_view since;
-        std::array<std::size_t, 3> lessons; // by instrument
+        EnumTable<InstrumentKind, std::size_t> lessons;
     };
-    constexpr Level levels[] = {{"today", {0, 0, 0}}, {"2 months", {48, 32, 24}}, {"a year", {168, 120, 64}}};
+    constexpr Level levels[] = {
+        {"today", {{0, 0, 0}}}, {"2 months", {{48, 32, 24}}}, {"a year", {{168, 120, 64}}}};
     std::vector<Learner> learners;
     for (const InstrumentKind instrument : all_instruments)
         for (const auto& [since, lessons] : levels)
             for (const Mood mood : {Mood::Steady, Mood::Moody, Mood::Improving})
-                learners.push_back({instrument, since, lessons[static_cast<std::size_t>(instrument)], mood});
+                learners.push_back({instrument, since, lessons[instrument], mood});
     return learners;
 }
 

@@ -69,7 +69,7 @@ void LiveSession::hear(PlayedInputEvent event, f64 latency_ms) {
     // Keys let go during a pause must not count as held for ever.
     if (free_play || session.finished() || (event.is_note_on && !is_playing())) return;
     used_sustain_pedal |= event.sustain_down;
-    event.timestamp_ms = std::max(session.playhead_ms() - session.config().tempo_factor * latency_ms, 0.0);
+    event.timestamp_ms = std::max(session.playhead_ms() - session.tempo().in_score({latency_ms}), 0.0);
     session.handle_input(event, latency_ms);
     collect_flashes();
 }

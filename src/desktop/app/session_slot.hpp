@@ -82,7 +82,7 @@ public:
     std::mutex ending;
 
 private:
-    std::mutex mutex_;
+    std::mutex mutex_; // its place among all locks: state.hpp
     std::unique_ptr<LiveSession> live_;
 
     friend std::unique_ptr<LiveSession> replace_session(AppState&, std::unique_ptr<LiveSession>,

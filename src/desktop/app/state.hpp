@@ -44,6 +44,13 @@ public:
              std::shared_ptr<MidiDevices> midi);
     ~AppState();
 
+    // Each part has locks of its own. Who holds one takes only those of a later line, and waits for a device
+    // or the store in the first line only:
+    //   1. the turns in which settings are applied and takes are recorded (`static` in their functions)
+    //   2. telemetry, while a frame is written
+    //   3. session
+    //   4. metronome, music
+    //   5. all others, which take none but their own
     const DataPaths paths;
     const std::string mode;
     Repository& store;
