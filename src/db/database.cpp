@@ -1,5 +1,6 @@
 #include "db/database.hpp"
 
+#include "base/enum_table.hpp"
 #include "db/migrations.hpp"
 
 #include <algorithm>

@@ -158,6 +158,7 @@ Result<void, MidiError> MidiConnections::open_output() {
         std::lock_guard lock(shared_->output_mutex);
         shared_->output = *std::move(port);
         shared_->output_name = *output_;
+        shared_->has_output = true;
     }
     publish();
     return {};
@@ -168,6 +169,7 @@ void MidiConnections::close_output() {
     {
         std::lock_guard lock(shared_->output_mutex);
         port = std::move(shared_->output);
+        shared_->has_output = false;
     }
     port.reset();
     publish();

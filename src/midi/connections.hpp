@@ -7,6 +7,7 @@
 #include "midi/held_notes.hpp"
 #include "midi/manager.hpp"
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
 
@@ -29,6 +30,7 @@ struct MidiShared {
 
     std::atomic<u64> silences = 0; // what was to be sent before the last one is out of date
 
+    std::atomic<bool> has_output = false;
     std::mutex output_mutex;
     std::unique_ptr<MidiOutputPort> output;
     std::string output_name;

@@ -60,6 +60,7 @@ public:
     }
 
     void send(const MidiEvent& event) {
+        if (!shared->has_output) return; // most players have none: why wake a thread for each note?
         output.post(
             [event, silences = shared->silences.load()](Sender& sender) { sender.send(event, silences); });
     }
