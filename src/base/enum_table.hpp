@@ -10,8 +10,6 @@
 
 namespace zorv {
 
-namespace detail {
-
 /// Compilers write a value that has no name as a cast: "value = (zorv::Hand)4".
 template <auto value> consteval bool is_named() {
     return std::string_view(__PRETTY_FUNCTION__).find("value = (") == std::string_view::npos;
@@ -23,10 +21,8 @@ template <class E, u8 first = 0> consteval std::size_t count_values() {
         return first;
 }
 
-} // namespace detail
-
 /// How many values an enum class has. They count from 0 without gaps.
-template <class E> inline constexpr std::size_t enum_count = detail::count_values<E>();
+template <class E> inline constexpr std::size_t enum_count = count_values<E>();
 
 template <class E>
 inline constexpr auto enum_values = [] {
