@@ -2,16 +2,16 @@
 
 #include "base/random.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/contents.hpp"
-#include "desktop/app/scheduler.hpp"
-#include "desktop/app/session_slot.hpp"
-#include "desktop/audio/host.hpp"
 #include "desktop/client.hpp"
 #include "desktop/http/server.hpp"
-#include "desktop/http/telemetry_feed.hpp"
 #include "engine/pieces.hpp"
+#include "live/audio/host.hpp"
+#include "live/scheduler.hpp"
+#include "live/session_slot.hpp"
+#include "live/telemetry_feed.hpp"
 #include "midi/manager.hpp"
 #include "midi/scripted_midi.hpp"
+#include "progress/contents.hpp"
 
 #include <benchmark/benchmark.h>
 #include <ctime>
@@ -34,7 +34,7 @@ struct Stage {
         state.emplace(paths, "server",
                       Contents{*Repository::open(paths.db_path()), Courses({none, none, none}), {}},
                       *AudioHost::start(paths.soundfonts_dir(), std::move(setup)), midi);
-        (void)state->midi.auto_connect_inputs();
+        (void)state->live.midi.auto_connect_inputs();
     }
     ~Stage() {
         state->shut_down();
@@ -46,7 +46,7 @@ struct Stage {
         auto live = std::make_unique<LiveSession>(
             std::make_shared<const SongScore>(test::random_piece(1, notes)), SessionConfig{});
         live->started = true;
-        replace_session(*state, std::move(live));
+        replace_session(state->live, std::move(live));
     }
 
     const DataPaths paths{{}, std::filesystem::temp_directory_path() / ("stage-" + new_uuid()), {}};
@@ -59,7 +59,7 @@ struct Stage {
 void key_to_sound(benchmark::State& run) {
     Stage stage;
     AppState& state = *stage.state;
-    Server server({all_routes(state), {}}, state.telemetry);
+    Server server({all_routes(state), {}}, state.live.telemetry);
     const u16 port = *server.listen(0);
     server.start([](int) {});
     std::atomic<u64> frames = 0;
@@ -71,17 +71,17 @@ void key_to_sound(benchmark::State& run) {
             while (!stop.stop_requested() && !client.receive().empty()) ++frames;
         });
     stage.play(static_cast<u64>(run.range(0)));
-    stage.scheduler.emplace(state);
+    stage.scheduler.emplace(state.live);
 
     std::vector<f64> struck_ms;
-    const f64 begin_ms = state.clock_ms();
+    const f64 begin_ms = state.live.clock_ms();
     const std::clock_t begin = std::clock();
     for (auto _ : run) {
         std::this_thread::sleep_for(std::chrono::microseconds(3000 + random_u64() % 5000));
-        struck_ms.push_back(state.clock_ms());
+        struck_ms.push_back(state.live.clock_ms());
         stage.midi->play("Piano", {0x90, 1, 1}); // a key that no piece has
     }
-    const f64 length_ms = state.clock_ms() - begin_ms;
+    const f64 length_ms = state.live.clock_ms() - begin_ms;
     run.counters["core_pct"] = 100.0 * (std::clock() - begin) / CLOCKS_PER_SEC / (length_ms / 1000);
     run.counters["frames_per_s"] = frames / 10.0 / (length_ms / 1000);
     std::this_thread::sleep_for(20ms);

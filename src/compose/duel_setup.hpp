@@ -40,6 +40,17 @@ JSON_RECORD(DuelRecipe, KEY(seed), KEY(player_mu), KEY(opponent), KEY(learned_sk
             KEY(candidate))
 DuelRecipe recipe_of(const DuelRequest& request, const ComposedPiece& piece);
 
+/// One's own earlier run, with the points at every step.
+struct GhostRunDto {
+    std::string source_type, source_id;
+    u32 total{};
+    f64 step_ms{};
+    std::vector<u32> scores;
+    std::string recorded_at;
+};
+JSON_RECORD(GhostRunDto, KEY(source_type), KEY(source_id), KEY(total), KEY(step_ms), KEY(scores),
+            KEY(recorded_at))
+
 /// The same duel again, with the strings and the kind of this request. None when it has become another: the
 /// composer has learned since, or the strings are tuned otherwise.
 std::optional<DuelSetup> repeat_duel(DuelRequest request, const DuelRecipe& recipe);

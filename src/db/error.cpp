@@ -21,4 +21,10 @@ std::string DbError::message() const {
     return text;
 }
 
+DbError not_found(std::string text) { return {.kind = DbError::Kind::NotFound, .text = std::move(text)}; }
+DbError invalid_input(std::string text) {
+    return {.kind = DbError::Kind::InvalidInput, .text = std::move(text)};
+}
+DbError forbidden(std::string text) { return {.kind = DbError::Kind::Forbidden, .text = std::move(text)}; }
+
 } // namespace zorv

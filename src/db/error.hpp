@@ -29,6 +29,10 @@ struct DbError {
     std::string message() const;
 };
 
+DbError not_found(std::string text);
+DbError invalid_input(std::string text);
+DbError forbidden(std::string text);
+
 template <class T> using DbResult = Result<T, DbError>;
 
 } // namespace zorv

@@ -27,10 +27,4 @@ DbResult<void> Repository::run_step(const std::function<bool()>& work) {
     return database_->in_one_step(work);
 }
 
-DbError not_found(std::string text) { return {.kind = DbError::Kind::NotFound, .text = std::move(text)}; }
-DbError invalid_input(std::string text) {
-    return {.kind = DbError::Kind::InvalidInput, .text = std::move(text)};
-}
-DbError forbidden(std::string text) { return {.kind = DbError::Kind::Forbidden, .text = std::move(text)}; }
-
 } // namespace zorv

@@ -8,10 +8,6 @@
 
 namespace zorv {
 
-DbError not_found(std::string text);
-DbError invalid_input(std::string text);
-DbError forbidden(std::string text);
-
 /// Fails when there is no such account.
 void ensure_account(Connection& db, std::string_view id);
 Account require_account(Connection& db, std::string_view id);

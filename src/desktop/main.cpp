@@ -3,14 +3,15 @@
 #include "base/log.hpp"
 #include "base/platform.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/contents.hpp"
 #include "desktop/app/options.hpp"
-#include "desktop/app/scheduler.hpp"
-#include "desktop/audio/host.hpp"
+#include "desktop/app/paths.hpp"
 #include "desktop/http/server.hpp"
-#include "desktop/http/telemetry_feed.hpp"
 #include "desktop/window/window.hpp"
+#include "live/audio/host.hpp"
+#include "live/scheduler.hpp"
+#include "live/telemetry_feed.hpp"
 #include "midi/devices.hpp"
+#include "progress/contents.hpp"
 
 #include <csignal>
 #include <cstdio>
@@ -104,11 +105,11 @@ int run(const Options& options) {
 
     AppState state(paths, options.server_only ? "server" : "desktop", std::move(*contents), std::move(*audio),
                    system_midi_devices());
-    Server server({all_routes(state), interface_folder}, state.telemetry);
+    Server server({all_routes(state), interface_folder}, state.live.telemetry);
     const auto port = listen(server, options);
     if (!port) return 1;
 
-    Scheduler scheduler(state);
+    Scheduler scheduler(state.live);
     state.on_shut_down([&] { server.stop(); });
     state.on_shut_down(leave_at_the_latest);
     server.start([&](int signal) {

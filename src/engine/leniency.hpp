@@ -27,4 +27,8 @@ struct Leniency {
 
 const Leniency& leniency(InstrumentKind instrument);
 
+/// How strictly guitar and bass playing is heard.
+enum class Forgiveness : u8 { Relaxed, Standard, Strict };
+JSON_ENUM(Forgiveness, "relaxed", "standard", "strict")
+
 } // namespace zorv

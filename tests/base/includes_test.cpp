@@ -26,7 +26,10 @@ const std::map<std::string, std::string> allowed = {
     {"guitar", "base core db engine curriculum guitar"},
     {"band", "base core db engine curriculum band"},
     {"perform", "base core db engine curriculum band perform"},
-    {"desktop", "base core db engine curriculum compose midi synth guitar band perform desktop"},
+    {"live", "base core engine curriculum compose midi synth guitar band perform live"},
+    {"progress", "base core db engine curriculum compose band perform progress"},
+    {"desktop",
+     "base core db engine curriculum compose midi synth guitar band perform live progress desktop"},
 };
 
 bool names(const std::string& list, const std::string& word) {

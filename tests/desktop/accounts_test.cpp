@@ -1,7 +1,7 @@
 #include "desktop/api.hpp"
-#include "desktop/app/active_account.hpp"
-#include "desktop/app/takes.hpp"
 #include "midi/manager.hpp"
+#include "progress/active_account.hpp"
+#include "progress/takes.hpp"
 
 namespace zorv {
 namespace {
@@ -14,7 +14,7 @@ struct Accounts : ApiTest {
         return text(value("POST /api/auth/register",
                           fmt::format(R"({{"username":"{}","password":"secret"}})", username))["id"]);
     }
-    std::string active() const { return state->active_account.id().value_or("none"); }
+    std::string active() const { return state->progress.active_account.id().value_or("none"); }
 };
 
 TEST_F(Accounts, ComeGoAndStayActive) {
@@ -24,7 +24,7 @@ TEST_F(Accounts, ComeGoAndStayActive) {
     EXPECT_THAT(ask("POST /api/accounts/" + bob + "/select"), StartsWith("200"));
     EXPECT_EQ(active(), bob);
     EXPECT_EQ(text(value("GET /api/accounts")[0]["display_name"]), "Bob") << "the last one selected";
-    EXPECT_TRUE(state->takes.add({.meta = {}, .account_id = bob, .events = {}}));
+    EXPECT_TRUE(state->progress.takes.add({.meta = {}, .account_id = bob, .events = {}}));
     EXPECT_EQ(ask("DELETE /api/accounts/" + bob), R"(200 {"deleted":true})");
     EXPECT_EQ(active(), "none");
     EXPECT_TRUE(std::filesystem::is_empty(paths.recordings_dir())) << "what Bob recorded is gone too";
@@ -35,11 +35,11 @@ TEST_F(Accounts, ComeGoAndStayActive) {
 
 TEST_F(Accounts, WithAPasswordOpenOnlyWithIt) {
     const std::string ada = registered("ada");
-    state->active_account.forget(ada); // as after another start
+    state->progress.active_account.forget(ada); // as after another start
     for (const std::string& request :
          {"POST /api/accounts/" + ada + "/select", "DELETE /api/accounts/" + ada})
         EXPECT_THAT(ask(request), StartsWith("403")) << request;
-    state->active_account.select(ada); // the last used one
+    state->progress.active_account.select(ada); // the last used one
     EXPECT_THAT(ask("POST /api/accounts/" + ada + "/select"), StartsWith("200"));
     EXPECT_THAT(ask("DELETE /api/accounts/" + ada), StartsWith("403"));
     EXPECT_EQ(ask("POST /api/auth/login", R"({"username":"ada","password":"guess"})"),
@@ -86,7 +86,7 @@ TEST_F(Accounts, ChangeSettingsKeyByKey) {
     EXPECT_EQ(text(value("GET /api/accounts")[0]["mascot_outfit"]), "tuxedo");
 
     midi->plug_in({"Stage 88"});
-    EXPECT_TRUE(state->midi.auto_connect_inputs());
+    EXPECT_TRUE(state->live.midi.auto_connect_inputs());
     EXPECT_THAT(ask("GET " + address), HasSubstr(R"("keyboard_range_start":21)"));
     change(R"({"keyboard_size_calibrated":false,"keyboard_range_end":70})");
     EXPECT_THAT(ask("GET " + address), HasSubstr(R"("keyboard_range_end":108)")) << "guessed";
@@ -124,7 +124,7 @@ TEST_F(Accounts, HaveQuestsAndAStreak) {
     const json::Value quests = value("GET /api/quests/" + ada);
     ASSERT_EQ(quests.array().size(), 3);
     EXPECT_EQ(text(quests[0]["quest_date"]), day_text(today));
-    state->store.advance_quests(ada, today, {.precise = true}).value();
+    state->progress.store.advance_quests(ada, today, {.precise = true}).value();
     const std::string claim = "POST /api/quests/" + ada + "/q_precision_88/claim";
     EXPECT_EQ(value(claim)["account"]["coins"], json::Value(75));
     EXPECT_THAT(ask(claim), StartsWith("400"));
@@ -138,7 +138,7 @@ TEST_F(Accounts, HaveQuestsAndAStreak) {
     EXPECT_EQ(ask("GET /api/practice-today/" + ada),
               fmt::format(R"(200 {{"date":"{}","practice_ms":90000}})", day_text(today)));
 
-    state->store.add_rewards(ada, 0, 0, today - std::chrono::days(30)).value();
+    state->progress.store.add_rewards(ada, 0, 0, today - std::chrono::days(30)).value();
     EXPECT_EQ(value("GET /api/accounts")[0]["current_streak_days"], json::Value(0)) << "it broke long ago";
     ::unsetenv("TZ");
 }

@@ -5,10 +5,10 @@
 #include "base/random.hpp"
 #include "db/database.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/contents.hpp"
-#include "desktop/audio/host.hpp"
-#include "desktop/soundfonts.hpp"
+#include "live/audio/host.hpp"
+#include "live/soundfonts.hpp"
 #include "midi/scripted_midi.hpp"
+#include "progress/contents.hpp"
 
 #include <gmock/gmock.h>
 
@@ -137,7 +137,7 @@ protected:
         take.notes_total = 10;
         take.breakdown_json = breakdown;
         take.recorded_at = now() + std::chrono::minutes(takes_++);
-        EXPECT_TRUE(state->store.insert_attempt(std::move(take)));
+        EXPECT_TRUE(state->progress.store.insert_attempt(std::move(take)));
     }
 
     /// From now on the store can write nothing into this table, as if its disk were full.

@@ -1,11 +1,11 @@
 // Matches as a learner plays them, from the wish to the leaderboard.
 
 #include "desktop/api.hpp"
-#include "desktop/api/telemetry.hpp"
-#include "desktop/app/match_record.hpp"
-#include "desktop/app/session_slot.hpp"
-#include "desktop/app/takes.hpp"
 #include "engine/simulated_player.hpp"
+#include "live/session_slot.hpp"
+#include "live/telemetry.hpp"
+#include "progress/match_record.hpp"
+#include "progress/takes.hpp"
 
 namespace zorv {
 namespace {
@@ -28,11 +28,11 @@ struct Duels : ApiTest {
     void play() const { value("POST /api/session/control", R"({"action":"play"})"); }
     void play_well() {
         play();
-        state->session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
+        state->live.session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
     }
     /// Listens without playing a note.
     void wait(f64 ms) {
-        state->session.with([&](LiveSession* live) { live->session.advance(ms); });
+        state->live.session.with([&](LiveSession* live) { live->session.advance(ms); });
     }
     json::Value finish() const { return value("POST /api/session/finish"); }
     json::Value stop(const std::string& how = "") const {
@@ -41,8 +41,8 @@ struct Duels : ApiTest {
     f64 shown_rating() const {
         return *value("GET /api/competitive/" + ada + "/piano")["rating"]["rating_mu"].number();
     }
-    CompetitiveRating rating() { return state->store.rating_or_default(ada, "piano").value(); }
-    std::size_t matches() { return state->store.list_matches(ada, "piano", 99)->size(); }
+    CompetitiveRating rating() { return state->progress.store.rating_or_default(ada, "piano").value(); }
+    std::size_t matches() { return state->progress.store.list_matches(ada, "piano", 99)->size(); }
 
     const std::string ada = new_account();
 };
@@ -55,10 +55,10 @@ TEST_F(Duels, ARankedWinCountsEverywhereAtOnce) {
     EXPECT_EQ(started["bot"]["display_name"], json::Value("[BOT] Half-Asleep Bramble"));
     EXPECT_EQ(started["match_rules"]["draw_margin"], json::Value(8));
     EXPECT_THAT(*started["score"]["title"].text(), StartsWith("Sight-Reading Duel: "));
-    EXPECT_EQ(state->telemetry_frame().bot_live_score, 0u);
+    EXPECT_EQ(state->live.telemetry_frame().bot_live_score, 0u);
 
     play_well();
-    const TelemetryFrame frame = state->telemetry_frame();
+    const TelemetryFrame frame = state->live.telemetry_frame();
     const json::Value result = finish();
     const json::Value& verdict = result["match_verdict"];
     const json::Value& match = result["competitive_result"];
@@ -73,7 +73,7 @@ TEST_F(Duels, ARankedWinCountsEverywhereAtOnce) {
     EXPECT_EQ(rating().wins, 1);
     const json::Value profile = value("GET /api/competitive/" + ada + "/piano");
     EXPECT_EQ(profile["matches"][0], match);
-    EXPECT_THAT(state->store.list_attempts(ada, {}, 1)->front().breakdown_json,
+    EXPECT_THAT(state->progress.store.list_attempts(ada, {}, 1)->front().breakdown_json,
                 AllOf(HasSubstr(R"("rival_outcome":"win")"), HasSubstr(R"("ghost":null)")));
 }
 
@@ -91,7 +91,7 @@ TEST_F(Duels, WhoLeavesHasLostOnce) {
         [&] { EXPECT_EQ(stop()["outcome"], json::Value("loss")); },
         [&] { start(""); },
         [&] {
-            const auto take = state->takes.add({.meta = {}, .account_id = ada, .events = {}});
+            const auto take = state->progress.takes.add({.meta = {}, .account_id = ada, .events = {}});
             ask("POST /api/freeplay/takes/" + take->id + "/replay");
         },
     };
@@ -99,7 +99,7 @@ TEST_F(Duels, WhoLeavesHasLostOnce) {
         start_ranked();
         play();
         wait(8'000);
-        state->session.with([](LiveSession* live) { ASSERT_FALSE(live->session.finished()); });
+        state->live.session.with([](LiveSession* live) { ASSERT_FALSE(live->session.finished()); });
         leave();
         EXPECT_EQ(matches(), ++lost);
         EXPECT_EQ(rating().losses, static_cast<i32>(lost));
@@ -111,7 +111,7 @@ TEST_F(Duels, WhoLeavesHasLostOnce) {
 TEST_F(Duels, WhoLeavesWhileAheadHasLostToo) {
     start_ranked();
     play();
-    state->session.with([](LiveSession* live) {
+    state->live.session.with([](LiveSession* live) {
         const PracticeSession& session = live->session;
         for (const NoteResult& note : std::vector(session.note_results())) {
             if (note.step == session.note_results().back().step) break; // all but the last
@@ -127,7 +127,7 @@ TEST_F(Duels, WhoLeavesWhileAheadHasLostToo) {
 TEST_F(Duels, TheThirdLossInARowCosts) {
     CompetitiveRating first = rating();
     first.mu = 1101;
-    ASSERT_TRUE(state->store.save_rating(first));
+    ASSERT_TRUE(state->progress.store.save_rating(first));
     const auto record = [&](MatchOutcome outcome) {
         CompetitiveMatch match;
         match.account_id = ada;
@@ -136,7 +136,7 @@ TEST_F(Duels, TheThirdLossInARowCosts) {
         match.opponent_mu = rating().mu;
         match.outcome = json::name(outcome);
         match.played_at = now() + std::chrono::minutes(matches());
-        EXPECT_TRUE(record_match(*state, {std::move(match), 350, true}));
+        EXPECT_TRUE(record_match(state->progress, {std::move(match), 350, true}));
         return rating().mu;
     };
     for (int i = 0; i < 12; ++i) EXPECT_NEAR(record(MatchOutcome::Draw), 1101, 1e-6) << "against an equal";
@@ -165,7 +165,7 @@ TEST_F(Duels, AMatchStaysUntilItIsStored) {
             block(table);
             EXPECT_THAT(end(), StartsWith("500")) << way;
             unblock(table);
-            EXPECT_EQ(state->telemetry_frame().session_id, *match["session_id"].text());
+            EXPECT_EQ(state->live.telemetry_frame().session_id, *match["session_id"].text());
             EXPECT_EQ(rating().wins, ended);
         }
         EXPECT_THAT(end(), StartsWith("200"));
@@ -203,7 +203,7 @@ TEST_F(Duels, ADeletedPlayerStopsNobodyElse) {
     start_ranked();
     play();
     wait(8'000);
-    EXPECT_TRUE(state->store.delete_account(ada));
+    EXPECT_TRUE(state->progress.store.delete_account(ada));
     const std::string bob = new_account("Bob");
     EXPECT_THAT(ask("POST /api/session/start",
                     R"({"account_id":")" + bob +

@@ -1,9 +1,9 @@
 // Endless practice and skill practice, as a learner goes from wave to wave.
 
 #include "desktop/api.hpp"
-#include "desktop/app/attempt_history.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "engine/simulated_player.hpp"
+#include "live/session_slot.hpp"
+#include "progress/attempt_history.hpp"
 
 namespace zorv {
 namespace {
@@ -26,12 +26,12 @@ struct ComposedPractice : ApiTest {
     }
     json::Value finish() { return value("POST /api/session/finish"); }
     void play_well() {
-        state->session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
+        state->live.session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
     }
     /// Every note in time but those of the commonest pitch, which is returned.
     u8 leave_one_out() {
         u8 pitch = 0;
-        state->session.with([&](LiveSession* live) {
+        state->live.session.with([&](LiveSession* live) {
             PracticeSession& session = live->session;
             std::map<u8, int> counts;
             for (const NoteEvent& note : session.score()->notes)
@@ -80,27 +80,27 @@ TEST_F(ComposedPractice, ALearnerIsKnownAfterALongTimeOnOtherInstruments) {
     other.mode = "endless_practice";
     other.instrument = "guitar";
     other.recorded_at = now() + std::chrono::hours(1);
-    for (int i = 0; i < 301; ++i) EXPECT_TRUE(state->store.insert_attempt(other));
-    const auto memory = practice_memory(state->store, ada, InstrumentKind::Piano);
+    for (int i = 0; i < 301; ++i) EXPECT_TRUE(state->progress.store.insert_attempt(other));
+    const auto memory = practice_memory(state->progress.store, ada, InstrumentKind::Piano);
     ASSERT_TRUE(memory->learner);
     EXPECT_EQ(memory->heard.size(), memory->learner->fingerprints.size());
-    EXPECT_FALSE(practice_memory(state->store, ada, InstrumentKind::Guitar)->learner);
+    EXPECT_FALSE(practice_memory(state->progress.store, ada, InstrumentKind::Guitar)->learner);
 }
 
 TEST_F(ComposedPractice, AStretchPaysMoreAndOnlyAFinishIsRemembered) {
     start_wave(8);
     ask("POST /api/session/stop");
-    EXPECT_TRUE(state->store.list_attempts(ada, {}, 9)->empty());
+    EXPECT_TRUE(state->progress.store.list_attempts(ada, {}, 9)->empty());
 
     const json::Value wave = start_wave(8)["endless_wave"];
     ASSERT_EQ(wave["stretch"], json::Value("rhythm"));
     play_well();
     SessionSummary plain;
-    state->session.with([&](LiveSession* live) { plain = live->session.summary(); });
+    state->live.session.with([&](LiveSession* live) { plain = live->session.summary(); });
     const json::Value paid = finish()["summary"];
     EXPECT_EQ(paid["xp_earned"], json::Value(static_cast<u64>(std::round(1.5 * plain.xp_earned))));
     EXPECT_EQ(paid["coins_earned"], json::Value(plain.coins_earned + 3));
-    const auto attempts = state->store.list_attempts(ada, {}, 9).value();
+    const auto attempts = state->progress.store.list_attempts(ada, {}, 9).value();
     ASSERT_EQ(attempts.size(), 1u);
     EXPECT_THAT(attempts[0].breakdown_json,
                 AllOf(HasSubstr(R"("last_was_stretch":true)"), HasSubstr(R"("styles":["folk"])")));
@@ -110,7 +110,7 @@ TEST_F(ComposedPractice, OnlyAWholeRunByBothHandsTellsTheLevel) {
     const auto evidence_after = [&](const std::string& hands, f64 until) {
         start_wave(8);
         ask("POST /api/session/control", R"({"action":"set_hand","value":")" + hands + "\"}");
-        state->session.with([&](LiveSession* live) {
+        state->live.session.with([&](LiveSession* live) {
             const std::vector<NoteResult> notes = live->session.note_results();
             const f64 end_ms = until * live->session.duration_ms();
             for (const NoteResult& note : notes) {
@@ -126,17 +126,18 @@ TEST_F(ComposedPractice, OnlyAWholeRunByBothHandsTellsTheLevel) {
         const json::Value summary = finish()["summary"];
         EXPECT_EQ(summary["passed"], json::Value(false));
         EXPECT_EQ(summary["coins_earned"], json::Value(0)) << "a stretch pays only who masters it";
-        return practice_memory(state->store, ada, InstrumentKind::Piano)->learner->pitch_evidence;
+        return practice_memory(state->progress.store, ada, InstrumentKind::Piano)->learner->pitch_evidence;
     };
     EXPECT_EQ(evidence_after("both", 0.5), 0u) << "stopped halfway";
     EXPECT_EQ(evidence_after("right_only", 1), 0u) << "with one hand";
     EXPECT_EQ(evidence_after("both", 1), 1u);
-    EXPECT_FALSE(practice_memory(state->store, ada, InstrumentKind::Guitar)->learner) << "another instrument";
+    EXPECT_FALSE(practice_memory(state->progress.store, ada, InstrumentKind::Guitar)->learner)
+        << "another instrument";
 }
 
 TEST_F(ComposedPractice, TheMotifsOfEarlierPiecesAreRemembered) {
     add_take(ada, "competitive", "sight_reading", 90, R"({"fingerprints":[5,3,-1,9]})");
-    EXPECT_THAT(practice_memory(state->store, ada, InstrumentKind::Piano)->heard,
+    EXPECT_THAT(practice_memory(state->progress.store, ada, InstrumentKind::Piano)->heard,
                 testing::UnorderedElementsAre(3, 5, 9));
 }
 
@@ -146,7 +147,7 @@ TEST_F(ComposedPractice, SkillsAreTrainedOnAPieceForTheUnit) {
     EXPECT_EQ(started.find("endless_wave"), nullptr);
     play_well();
     finish();
-    EXPECT_THAT(state->store.list_attempts(ada, {}, 1)->front().breakdown_json,
+    EXPECT_THAT(state->progress.store.list_attempts(ada, {}, 1)->front().breakdown_json,
                 AllOf(HasSubstr(R"("learner":null)"), Not(HasSubstr(R"("fingerprints":[])"))));
 }
 

@@ -1,7 +1,7 @@
 #include "desktop/api.hpp"
 
-#include "desktop/app/leftovers.hpp"
 #include "engine/pieces.hpp"
+#include "progress/leftovers.hpp"
 
 namespace zorv {
 namespace {
@@ -190,9 +190,9 @@ TEST_F(Learning, SellsItemsAndSongs) {
 }
 
 TEST_F(Learning, RanksPlayersBeforeOpponentsOfTheSameRating) {
-    auto rating = state->store.rating_or_default(ada, "piano").value();
+    auto rating = state->progress.store.rating_or_default(ada, "piano").value();
     rating.mu = 1300;
-    EXPECT_TRUE(state->store.save_rating(rating));
+    EXPECT_TRUE(state->progress.store.save_rating(rating));
     std::vector<std::string> names;
     const json::Value board = value("GET /api/competitive/leaderboard");
     for (const json::Value& row : board.array()) names.push_back(text(row["account_id"]));

@@ -1,17 +1,17 @@
 #include "desktop/api.hpp"
-#include "desktop/api/settings.hpp"
-#include "desktop/app/active_account.hpp"
-#include "desktop/app/ambient_player.hpp"
-#include "desktop/app/live_input.hpp"
-#include "desktop/app/metronome.hpp"
-#include "desktop/app/scheduler.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "desktop/app/sound_settings.hpp"
-#include "desktop/app/strings.hpp"
-#include "desktop/app/takes.hpp"
-#include "desktop/scripted_audio.hpp"
 #include "engine/pieces.hpp"
+#include "live/ambient_player.hpp"
+#include "live/live_input.hpp"
+#include "live/metronome.hpp"
+#include "live/scheduler.hpp"
+#include "live/scripted_audio.hpp"
+#include "live/session_slot.hpp"
+#include "live/strings.hpp"
 #include "midi/manager.hpp"
+#include "progress/active_account.hpp"
+#include "progress/settings.hpp"
+#include "progress/takes.hpp"
 
 #include <fstream>
 #include <thread>
@@ -39,8 +39,8 @@ struct Live : ApiTest {
     Live() {
         midi->plug_in({"Piano"});
         midi->plug_in_outputs({"Module"});
-        EXPECT_TRUE(state->midi.auto_connect_inputs());
-        EXPECT_TRUE(state->midi.connect_output("Module"));
+        EXPECT_TRUE(state->live.midi.auto_connect_inputs());
+        EXPECT_TRUE(state->live.midi.connect_output("Module"));
         heard();
     }
 
@@ -66,14 +66,14 @@ struct Live : ApiTest {
                                           config);
         live->tone_program = 5;
         LiveSession* session = live.get();
-        replace_session(*state, std::move(live));
+        replace_session(state->live, std::move(live));
         return session;
     }
     void advance(LiveSession& live, f64 ms) {
-        state->session.with([&](LiveSession*) {
+        state->live.session.with([&](LiveSession*) {
             SessionEvents due;
             live.advance(ms, due);
-            sound(*state, live, due);
+            sound(state->live, live, due);
         });
     }
 
@@ -93,28 +93,28 @@ private:
 };
 
 TEST_F(Live, AKeyIsHeardShownAndPassedOn) {
-    Scheduler scheduler(*state);
+    Scheduler scheduler(state->live);
     ask("POST /api/ambient/state", R"({"active":false})");
     midi->play("Piano", {0x94, 60, 100});
     midi->play("Piano", {0x94, 64, 90});
     midi->play("Piano", {0x94, 67, 80});
     midi->play("Piano", {0xB4, 64, 127});
-    wait_until([&] { return state->input.held().sustain; });
+    wait_until([&] { return state->live.input.held().sustain; });
     EXPECT_THAT(ask("GET /api/telemetry"), testing::AllOf(HasSubstr(R"("pressed_pitches":[60,64,67])"),
                                                           HasSubstr(R"("active_chord_name":"C")")));
     EXPECT_THAT(heard(), Contains(text_of(C::note_on(0, 60, 100)))) << "whatever the keyboard's channel";
     wait_until([&] { return is_passed_on({0x94, 60, 100}); });
 
     midi->play("Piano", {0xB4, 123, 0});
-    wait_until([&] { return !state->input.held().sustain; });
-    EXPECT_THAT(state->input.held().pitches, IsEmpty());
+    wait_until([&] { return !state->live.input.held().sustain; });
+    EXPECT_THAT(state->live.input.held().pitches, IsEmpty());
     EXPECT_THAT(heard(), Contains(text_of(C::note_off(0, 67))));
     state->shut_down();
 }
 
 TEST_F(Live, AKeyThatAPianoSendsForTwoVoicesIsStruckOnce) {
     const auto strike = [&](u8 channel, u64 time_us) {
-        hear(*state, {"Piano", MidiEvent::note_on(channel, 60, 100), time_us});
+        hear(state->live, {"Piano", MidiEvent::note_on(channel, 60, 100), time_us});
     };
     for (const u64 time_us : {0, 100'000}) {
         strike(0, time_us);
@@ -127,7 +127,7 @@ TEST_F(Live, AKeyThatAPianoSendsForTwoVoicesIsStruckOnce) {
 
 TEST_F(Live, ATakeIsRecordedKeptAndPlayedBack) {
     const std::string account = new_account();
-    Scheduler scheduler(*state);
+    Scheduler scheduler(state->live);
     EXPECT_EQ(ask("POST /api/freeplay/voice", R"({"program":200})"), R"(200 {"program":127})");
     value("PUT /api/accounts/" + account + "/settings", R"({"instrument_volume":0.5})"); // the voice stays
     EXPECT_THAT(ask("POST /api/freeplay/record/start", R"({"account_id":"x","instrument":"piano"})"),
@@ -137,7 +137,7 @@ TEST_F(Live, ATakeIsRecordedKeptAndPlayedBack) {
     for (const char* event : {R"({"kind":"note_on","pitch":60})", R"({"kind":"note_off","pitch":60})",
                               R"({"kind":"note_on","pitch":62,"velocity":70})"})
         EXPECT_EQ(ask("POST /api/hardware/virtual-midi", event), R"(200 {"ok":true})");
-    wait_until([&] { return state->input.held().recorded_notes == 2; });
+    wait_until([&] { return state->live.input.held().recorded_notes == 2; });
 
     const auto take =
         value("POST /api/freeplay/record/stop", fmt::format(R"({{"account_id":"{}","title":" "}})", account));
@@ -174,14 +174,14 @@ TEST_F(Live, ATakeKeepsTheVoiceThatWasHeard) {
                     account));
     const auto take =
         value("POST /api/freeplay/record/stop", fmt::format(R"({{"account_id":"{}","title":""}})", account));
-    EXPECT_EQ(state->takes.find(text(take["id"]))->program, 24);
+    EXPECT_EQ(state->progress.takes.find(text(take["id"]))->program, 24);
 }
 
 TEST_F(Live, ATakeHasNotesWhereTheyWerePlucked) {
-    state->input.start_recording("", InstrumentKind::Guitar, state->clock_ms() - 1000);
-    press(*state, {.pitch = 40, .velocity = 100});
-    press(*state, {.pitch = 45, .velocity = 100, .ago_ms = 500}); // strings are heard later than keys
-    const Recording take = state->input.stop_recording(state->clock_ms());
+    state->live.input.start_recording("", InstrumentKind::Guitar, state->live.clock_ms() - 1000);
+    press(state->live, {.pitch = 40, .velocity = 100});
+    press(state->live, {.pitch = 45, .velocity = 100, .ago_ms = 500}); // strings are heard later than keys
+    const Recording take = state->live.input.stop_recording(state->live.clock_ms());
     EXPECT_LT(take.events.at(1).timestamp_ms, take.events[0].timestamp_ms);
 }
 
@@ -194,7 +194,7 @@ TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
                 testing::IsSupersetOf({text_of(C::program_change(0, 5)), text_of(C::program_change(3, 0)),
                                        text_of(C::note_on(3, 48, 80))}));
 
-    set_voice(*state, 11); // the player turns the knob in the middle of a lesson
+    set_voice(state->live, 11); // the player turns the knob in the middle of a lesson
     live.session.seek(0);
     heard();
     advance(live, 10);
@@ -211,20 +211,20 @@ TEST_F(Live, ThePlayerKeepsTheirVoiceAndTheAccompanimentItsOwn) {
 TEST_F(Live, ASessionThatEndsLeavesNothingBehind) {
     LiveSession& live = *begin();
     live.started = true;
-    press(*state, {60, 100});
-    hold_pedal(*state, true);
+    press(state->live, {60, 100});
+    hold_pedal(state->live, true);
     advance(live, 10);
     heard();
-    const auto ended = replace_session(*state, nullptr);
+    const auto ended = replace_session(state->live, nullptr);
     EXPECT_EQ(ended.get(), &live);
     EXPECT_EQ(live.session.status().hits, 1u);
     EXPECT_THAT(heard(), testing::IsSupersetOf({text_of(C::all_notes_off()),
                                                 text_of(C::control_change(0, 121, 0)), // a bent wheel
                                                 text_of(C::program_change(0, 0))}));
     wait_until([&] { return is_passed_on({0xB3, 123, 0}); });
-    EXPECT_THAT(state->input.held().pitches, IsEmpty());
-    EXPECT_FALSE(state->input.held().sustain);
-    EXPECT_EQ(replace_session(*state, nullptr), nullptr);
+    EXPECT_THAT(state->live.input.held().pitches, IsEmpty());
+    EXPECT_FALSE(state->live.input.held().sustain);
+    EXPECT_EQ(replace_session(state->live, nullptr), nullptr);
 }
 
 TEST_F(Live, NobodyWaitsForASlowInstrument) {
@@ -251,29 +251,29 @@ TEST_F(Live, AnAccountTakesItsPracticeAndItsRecordingAlong) {
     begin()->account_id = ada;
     record(ada);
     value("DELETE /api/accounts/" + bob);
-    EXPECT_TRUE(state->input.held().recording);
+    EXPECT_TRUE(state->live.input.held().recording);
     value("DELETE /api/accounts/" + ada);
-    EXPECT_FALSE(state->input.held().recording);
-    EXPECT_EQ(replace_session(*state, nullptr), nullptr);
+    EXPECT_FALSE(state->live.input.held().recording);
+    EXPECT_EQ(replace_session(state->live, nullptr), nullptr);
 }
 
 TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
     LiveSession& live = *begin();
-    press(*state, {61, 100}); // trying the keys before it begins
+    press(state->live, {61, 100}); // trying the keys before it begins
     live.started = true;
     advance(live, 1);
-    press(*state, {60, 100});
+    press(state->live, {60, 100});
     live.paused = true;
-    press(*state, {61, 100});
-    release(*state, 60);
+    press(state->live, {61, 100});
+    release(state->live, 60);
     live.paused = false;
     EXPECT_EQ(live.session.wrong_notes(), 0u);
     EXPECT_EQ(live.session.status().hits, 1u);
     EXPECT_TRUE(live.session.note_results()[0].released_at_ms) << "let go in the pause";
 
-    state->input.latency_ms = 150;
+    state->live.input.latency_ms = 150;
     advance(live, 1149);
-    press(*state, {62, 100});
+    press(state->live, {62, 100});
     EXPECT_EQ(live.session.note_results()[1].grade, NoteGrade::Perfect) << "struck on the beat, heard later";
     ASSERT_EQ(live.flashes.size(), 2u);
     EXPECT_EQ(live.flashes[1].pitch_midi, 62);
@@ -281,7 +281,7 @@ TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
 
 TEST_F(Live, TheMetronomeKeepsItsBeatAndSkipsWhatItMissed) {
     const auto clicks = [&](f64 from_ms, f64 to_ms, bool may_sound = true) {
-        for (f64 ms = from_ms; ms < to_ms; ++ms) state->metronome.tick(ms, may_sound);
+        for (f64 ms = from_ms; ms < to_ms; ++ms) state->live.metronome.tick(ms, may_sound);
         return heard();
     };
     const std::string first = text_of(C::note_on(9, 76, 112)), other = text_of(C::note_on(9, 77, 88));
@@ -308,16 +308,16 @@ TEST_F(Live, ADrummerPlaysInTimeAndLeavesTheKitAsItWas) {
             f64 due_ms = 0;
             for (std::size_t step = 0; step < groove.steps.size(); ++step, due_ms += step_ms) {
                 const f64 now_ms = step == 0 ? 0 : due_ms + 0.1; // a little late, as the thread is
-                EXPECT_NEAR(state->metronome.tick(now_ms, true), due_ms + step_ms, 0.001);
+                EXPECT_NEAR(state->live.metronome.tick(now_ms, true), due_ms + step_ms, 0.001);
                 for (const auto& [key, velocity] : groove.steps[step])
                     expected.push_back(text_of(C::note_on(9, key, velocity)));
             }
             EXPECT_EQ(heard(), expected);
-            state->metronome.tick(due_ms, false);
+            state->live.metronome.tick(due_ms, false);
             EXPECT_THAT(heard(), ElementsAre(text_of(C::program_change(9, 0))));
         }
     value("POST /api/freeplay/metronome", R"({"enabled":true,"bpm":100,"drums":"Rock"})");
-    state->metronome.tick(0, true);
+    state->live.metronome.tick(0, true);
     EXPECT_THAT(heard(), ElementsAre(text_of(C::note_on(9, 76, 112)))) << "no groove has this name";
 }
 
@@ -327,10 +327,10 @@ TEST_F(Live, TheMusicLoopsCleanlyAndStopsAtOnce) {
         const AmbientPattern& pattern = ambient_patterns()[phase];
         const f64 loop_ms = AmbientPattern::steps * 60'000 / pattern.steps_per_minute;
         value("POST /api/ambient/state", fmt::format(R"({{"scene":" Learn ","phase_order":{}}})", phase));
-        state->music.tick(0, false);
+        state->live.music.tick(0, false);
         EXPECT_THAT(heard(), Contains(StartsWith(R"({"NoteOn":{"channel":12)")));
         const auto play = [&](f64 from_ms) {
-            for (f64 ms = from_ms; ms < from_ms + loop_ms; ms += 2) state->music.tick(ms, false);
+            for (f64 ms = from_ms; ms < from_ms + loop_ms; ms += 2) state->live.music.tick(ms, false);
             return heard();
         };
         play(2);
@@ -338,7 +338,7 @@ TEST_F(Live, TheMusicLoopsCleanlyAndStopsAtOnce) {
         EXPECT_EQ(play(2 * loop_ms + 2), second_round);
 
         std::vector<std::string> last_round = play(3 * loop_ms + 2);
-        state->music.tick(4 * loop_ms, true);
+        state->live.music.tick(4 * loop_ms, true);
         std::ranges::copy(heard(), std::back_inserter(last_round));
         EXPECT_EQ(last_round.back(), text_of(C::set_channel_gain(14, 127))) << "for scores on this channel";
         EXPECT_EQ(last_round.end()[-2], text_of(C::control_change(14, 120, 0)))
@@ -357,7 +357,7 @@ TEST_F(Live, TheMusicLoopsCleanlyAndStopsAtOnce) {
 TEST_F(Live, SettingsBecomeSoundAndDevices) {
     const std::string account = new_account();
     const auto apply = [&](const auto& change) {
-        EXPECT_TRUE(state->store.change_settings(account, [&](AccountSettings& row) {
+        EXPECT_TRUE(state->progress.store.change_settings(account, [&](AccountSettings& row) {
             AccountSettingsDto settings = read_settings(row);
             change(settings);
             write_settings(settings, row);
@@ -378,9 +378,9 @@ TEST_F(Live, SettingsBecomeSoundAndDevices) {
     EXPECT_THAT(commands, testing::IsSupersetOf(
                               {text_of(C::set_channel_gain(0, 64)), text_of(C::set_channel_gain(8, 99)),
                                text_of(C::set_channel_gain(9, 127)), text_of(C::program_change(0, 27))}));
-    EXPECT_EQ(state->input.latency_ms, 500);
-    EXPECT_EQ(state->midi.status().input_label, "Piano");
-    EXPECT_EQ(state->midi.status().output_name, std::nullopt) << "none is chosen";
+    EXPECT_EQ(state->live.input.latency_ms, 500);
+    EXPECT_EQ(state->live.midi.status().input_label, "Piano");
+    EXPECT_EQ(state->live.midi.status().output_name, std::nullopt) << "none is chosen";
     value("POST /api/hardware/test-tone");
     EXPECT_THAT(heard(), ElementsAre(text_of(C::program_change(0, 0)), text_of(C::note_on(0, 69, 96)),
                                      text_of(C::program_change(0, 27))))
@@ -406,16 +406,16 @@ TEST_F(Live, AChangeOfSettingsReachesWhatItIsFor) {
     for (const auto& [settings, in_lesson, afterwards] : cases) {
         put(ada, settings);
         EXPECT_EQ(live.tone_program, in_lesson) << settings;
-        EXPECT_EQ(heard_voice(*state), in_lesson) << settings;
-        EXPECT_EQ(state->input.voice, afterwards) << settings;
+        EXPECT_EQ(heard_voice(state->live), in_lesson) << settings;
+        EXPECT_EQ(state->live.input.voice, afterwards) << settings;
     }
 
     heard();
     put(bob, R"({"audio_latency_offset_ms":150,"instrument_volume":0.1,"guitar_tone_program":30})");
     EXPECT_THAT(heard(), IsEmpty()) << "Ada plays";
-    EXPECT_EQ(state->input.latency_ms, 0);
+    EXPECT_EQ(state->live.input.latency_ms, 0);
     value("POST /api/accounts/" + bob + "/select");
-    EXPECT_EQ(state->input.latency_ms, 150);
+    EXPECT_EQ(state->live.input.latency_ms, 150);
 }
 
 TEST_F(Live, ASoundFontThatIsGoneHindersNoOtherSetting) {
@@ -425,12 +425,12 @@ TEST_F(Live, ASoundFontThatIsGoneHindersNoOtherSetting) {
     const std::string choice =
         fmt::format(R"({{"soundfont_path":"{}","instrument_volume":0.5}})", file.string());
     value(address, choice);
-    EXPECT_EQ(state->audio.soundfont(), file);
+    EXPECT_EQ(state->live.audio.soundfont(), file);
     std::filesystem::remove(file);
     value(address, R"({"instrument_volume":0.6})");
     value(address, choice); // as an interface that sends all it knows
     value(address, R"({"soundfont_path":null})");
-    EXPECT_EQ(state->audio.soundfont(), paths.builtin_soundfont());
+    EXPECT_EQ(state->live.audio.soundfont(), paths.builtin_soundfont());
     EXPECT_THAT(ask(address, choice), StartsWith("400"));
 }
 
@@ -445,17 +445,17 @@ TEST_F(Live, AStartRenewsOldSettingsOnceAndFollowsThem) {
     };
     for (const auto& [before, gate_after] : cases) {
         const std::string account = new_account();
-        EXPECT_TRUE(state->store.change_settings(account, [&](AccountSettings& row) {
+        EXPECT_TRUE(state->progress.store.change_settings(account, [&](AccountSettings& row) {
             row.extra_json = before;
             row.extra_json.make_object()["piano_tone_program"] = 3;
         }));
-        EXPECT_TRUE(state->store.touch_account(account));
+        EXPECT_TRUE(state->progress.store.touch_account(account));
         restart(std::make_shared<ScriptedAudio>(std::vector<std::string>{"A"}));
-        const json::Value extra = state->store.get_settings(account)->extra_json;
+        const json::Value extra = state->progress.store.get_settings(account)->extra_json;
         EXPECT_EQ(extra["noise_gate_db"], gate_after);
         EXPECT_EQ(extra["v051_guitar_monitor_migrated"], json::Value(true));
-        EXPECT_EQ(state->active_account.id(), account) << "the one that was active last";
-        EXPECT_EQ(state->input.voice, 3);
+        EXPECT_EQ(state->progress.active_account.id(), account) << "the one that was active last";
+        EXPECT_EQ(state->live.input.voice, 3);
     }
 
     const std::string address = " /api/accounts/" + new_account() + "/settings";
@@ -470,17 +470,20 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
         return ask("POST /api/hardware/virtual-guitar-pluck",
                    fmt::format(R"({{"midi_note":{},"duration_secs":0.3}})", note));
     };
-    state->strings.change([](StringSettings& settings) { settings.instrument = InstrumentKind::Guitar; });
+    state->live.strings.change(
+        [](StringSettings& settings) { settings.instrument = InstrumentKind::Guitar; });
     EXPECT_EQ(pluck(64), R"(200 {"ok":true,"samples_injected":15600})");
-    wait_until([&] { return state->strings.tuner().pluck_seq == 1 && state->input.held().pitches.empty(); });
-    EXPECT_EQ(state->strings.tuner().last_note_midi, 64);
-    EXPECT_EQ(state->strings.tuner().last_pluck_quality, "clean");
+    wait_until([&] {
+        return state->live.strings.tuner().pluck_seq == 1 && state->live.input.held().pitches.empty();
+    });
+    EXPECT_EQ(state->live.strings.tuner().last_note_midi, 64);
+    EXPECT_EQ(state->live.strings.tuner().last_pluck_quality, "clean");
     EXPECT_THAT(heard(), testing::IsSupersetOf({text_of(C::note_off(0, 64))}));
 
-    state->strings.change([](StringSettings& settings) { settings.guitar.tuning.open_midi[0] = 38; });
+    state->live.strings.change([](StringSettings& settings) { settings.guitar.tuning.open_midi[0] = 38; });
     pluck(59);
-    wait_until([&] { return state->input.held().pitches.empty(); });
-    EXPECT_EQ(state->strings.tuner().last_note_midi, 59) << "with another tuning";
+    wait_until([&] { return state->live.input.held().pitches.empty(); });
+    EXPECT_EQ(state->live.strings.tuner().last_note_midi, 59) << "with another tuning";
 
     auto live = std::make_unique<LiveSession>(
         std::make_shared<const SongScore>(test::piece({{0, 45}, {1000, 52}}, InstrumentKind::Guitar)),
@@ -488,14 +491,14 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
     live->instrument = InstrumentKind::Guitar;
     live->started = true;
     LiveSession* session = live.get();
-    replace_session(*state, std::move(live));
+    replace_session(state->live, std::move(live));
     advance(*session, 10);
     for (const int note : {45, 47, 52}) {
         pluck(note);
-        wait_until([&] { return state->input.held().pitches.empty(); });
+        wait_until([&] { return state->live.input.held().pitches.empty(); });
         advance(*session, 1000);
     }
-    state->session.with([](const LiveSession* played) {
+    state->live.session.with([](const LiveSession* played) {
         EXPECT_EQ(played->session.status().hits, 2u);
         EXPECT_TRUE(played->session.finished());
     });
@@ -508,21 +511,21 @@ TEST_F(Live, WhoPlaysThePianoHasNoStrings) {
     advance(live, 10);
     value("POST /api/freeplay/record/start",
           fmt::format(R"({{"account_id":"{}","instrument":"piano"}})", account));
-    press(*state, {60, 100});
+    press(state->live, {60, 100});
     heard();
     for (const bool practising : {true, false}) {
         if (!practising) {
-            replace_session(*state, nullptr);
-            press(*state, {60, 100});
+            replace_session(state->live, nullptr);
+            press(state->live, {60, 100});
             heard();
         }
-        const u64 plucks = state->strings.tuner().pluck_seq;
+        const u64 plucks = state->live.strings.tuner().pluck_seq;
         for (const int note : {60, 64}) // a microphone hears the key, and another one
             value("POST /api/hardware/virtual-guitar-pluck", fmt::format(R"({{"midi_note":{}}})", note));
-        wait_until([&] { return state->strings.tuner().pluck_seq == plucks + 2; });
+        wait_until([&] { return state->live.strings.tuner().pluck_seq == plucks + 2; });
         EXPECT_THAT(heard(), IsEmpty());
-        EXPECT_THAT(state->input.held().pitches, ElementsAre(60));
-        EXPECT_EQ(state->input.held().recorded_notes, practising ? 1 : 2);
+        EXPECT_THAT(state->live.input.held().pitches, ElementsAre(60));
+        EXPECT_EQ(state->live.input.held().recorded_notes, practising ? 1 : 2);
         if (practising) {
             EXPECT_EQ(live.session.status().accuracy_pct, 100);
         }

@@ -1,11 +1,11 @@
 // From the start of a lesson to what it brings.
 
 #include "desktop/api.hpp"
-#include "desktop/app/live_input.hpp"
-#include "desktop/app/practice_record.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "engine/pieces.hpp"
 #include "engine/simulated_player.hpp"
+#include "live/live_input.hpp"
+#include "live/session_slot.hpp"
+#include "progress/practice_record.hpp"
 
 #include <future>
 
@@ -37,7 +37,7 @@ struct Practice : ApiTest {
     json::Value play(const std::string& lesson, bool well = true, const std::string& more = "") {
         EXPECT_THAT(start("lesson", lesson, more), StartsWith("200"));
         EXPECT_THAT(control("play"), StartsWith("200"));
-        state->session.with([&](LiveSession* live) {
+        state->live.session.with([&](LiveSession* live) {
             if (well) return play_through(live->session, {}, 1);
             live->session.advance(60'000);
         });
@@ -46,10 +46,10 @@ struct Practice : ApiTest {
 
     /// All that the store knows of the learner.
     std::string record() {
-        AccountSyncBundle bundle = state->store.export_account(ada).value();
+        AccountSyncBundle bundle = state->progress.store.export_account(ada).value();
         bundle.exported_at = {};
         return fmt::format("{} {} {}", json::compact(bundle), ask("GET /api/quests/" + ada),
-                           state->store.list_attempts(ada, {}, 9)->size());
+                           state->progress.store.list_attempts(ada, {}, 9)->size());
     }
 
     std::string ada = new_account();
@@ -88,7 +88,7 @@ TEST_F(Practice, WhatCannotBeStoredWholeChangesNothingAndPaysLater) {
     ada = new_account("Eve");
     start("lesson", "u1_l1");
     control("play");
-    state->session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
+    state->live.session.with([](LiveSession* live) { play_through(live->session, {}, 1); });
     const std::string before = record();
     for (const char* table :
          {"performance_attempts", "lesson_progress", "accounts", "daily_quests", "achievements"}) {
@@ -103,7 +103,7 @@ TEST_F(Practice, WhatCannotBeStoredWholeChangesNothingAndPaysLater) {
         EXPECT_EQ(result[part], expected[part]);
     EXPECT_EQ(result["account"]["coins"], expected["account"]["coins"]);
     EXPECT_EQ(result["account"]["xp_total"], expected["account"]["xp_total"]);
-    EXPECT_EQ(state->store.list_attempts(ada, {}, 9)->size(), 1u);
+    EXPECT_EQ(state->progress.store.list_attempts(ada, {}, 9)->size(), 1u);
     EXPECT_THAT(ask("POST /api/session/finish"), StartsWith("400"));
 }
 
@@ -115,8 +115,8 @@ TEST_F(Practice, TheStoreFindsWhatATakeTells) {
     run.summary.stars = 2;
     run.summary.avg_offset_ms = -3.5;
     run.details = SessionDetails{.played_ms = 90'000};
-    ASSERT_TRUE(record_practice(*state, run));
-    const AttemptOutcome found = state->store.list_outcomes(ada)->front();
+    ASSERT_TRUE(record_practice(state->progress, run));
+    const AttemptOutcome found = state->progress.store.list_outcomes(ada)->front();
     EXPECT_EQ(found.practice_mode, "wait_for_notes");
     EXPECT_EQ(found.hand_filter, "left_only");
     EXPECT_EQ(found.tempo_factor, 1.25);
@@ -125,7 +125,8 @@ TEST_F(Practice, TheStoreFindsWhatATakeTells) {
     EXPECT_EQ(found.stars, 2);
     EXPECT_EQ(found.avg_offset_ms, -3.5);
     EXPECT_EQ(
-        state->store.practice_ms(ada, now() - std::chrono::hours(1), now() + std::chrono::hours(1)).value(),
+        state->progress.store.practice_ms(ada, now() - std::chrono::hours(1), now() + std::chrono::hours(1))
+            .value(),
         90'000);
 }
 
@@ -184,14 +185,14 @@ TEST_F(Practice, CountsFailedTriesButNoDemonstration) {
     EXPECT_THAT(start("lesson", "u1_l1"), HasSubstr(R"("variant":1,)"));
     EXPECT_EQ(value("GET /api/curriculum/piano")["progress"]["u1_l1"]["attempts_count"], json::Value(3));
 
-    const auto attempts = state->store.list_attempts(ada, "u1_l1", 1).value();
+    const auto attempts = state->progress.store.list_attempts(ada, "u1_l1", 1).value();
     EXPECT_THAT(attempts[0].breakdown_json,
                 AllOf(HasSubstr(R"("fingerprints":[],"ghost":null,"hand_filter":"both")"),
                       HasSubstr(R"("variant":0,"weak_measures":[]})")));
 }
 
 TEST_F(Practice, ALessonIsPassedByItsOwnRule) {
-    LessonDesign& design = *const_cast<LessonDef*>(state->courses.find_lesson("u1_l1"))->design;
+    LessonDesign& design = *const_cast<LessonDef*>(state->progress.courses.find_lesson("u1_l1"))->design;
     design.success.metric = SuccessMetric::Silence;
     design.variants[0].stops = {{250, 750}, {1250, 750}};
     const auto finish = [&](f64 length_ms) {
@@ -199,15 +200,15 @@ TEST_F(Practice, ALessonIsPassedByItsOwnRule) {
         control("play");
         for (int beat = 0; beat < 4; ++beat) {
             const auto pass = [&](f64 ms) {
-                state->session.with([&](LiveSession* live) {
+                state->live.session.with([&](LiveSession* live) {
                     SessionEvents due;
                     live->advance(ms, due);
                 });
             };
             const u8 key = std::array<u8, 4>{60, 62, 64, 65}[beat];
-            press(*state, {key, 80});
+            press(state->live, {key, 80});
             pass(length_ms);
-            release(*state, key);
+            release(state->live, key);
             pass(1000 - length_ms);
         }
         return value("POST /api/session/finish");
@@ -228,7 +229,7 @@ TEST_F(Practice, AnImproviserIsPaidWithoutAWrittenNote) {
     answers.source_type = "lesson";
     answers.source_id = "u1_l1";
     answers.summary.xp_earned = 40;
-    const auto result = record_practice(*state, std::move(answers));
+    const auto result = record_practice(state->progress, std::move(answers));
     ASSERT_TRUE(result);
     EXPECT_EQ(result->account.xp_total, 40);
     EXPECT_EQ(result->account.current_streak_days, 1);
@@ -239,7 +240,7 @@ TEST_F(Practice, FreePlayIsNoResult) {
     const json::Value result = value("POST /api/session/finish");
     EXPECT_EQ(result["account"]["coins"], json::Value(60));
     EXPECT_EQ(result.find("failed_tries"), nullptr);
-    EXPECT_TRUE(state->store.list_attempts(ada, {}, 9).value().empty());
+    EXPECT_TRUE(state->progress.store.list_attempts(ada, {}, 9).value().empty());
 }
 
 TEST_F(Practice, RefusesWhatCannotBePlayed) {
@@ -301,7 +302,7 @@ TEST_F(Practice, ChangesTheRunningSession) {
     }
 
     control("restart", "true");
-    state->session.with([](LiveSession* live) { live->ranked = true; });
+    state->live.session.with([](LiveSession* live) { live->ranked = true; });
     EXPECT_THAT(control("set_metronome", "true"), StartsWith("200"));
     EXPECT_THAT(control("play"), StartsWith("200"));
     for (const char* unfair : {"set_metronome", "restart", "seek", "dance"})
@@ -316,7 +317,7 @@ TEST_F(Practice, TwoWhoFinishASessionAtOnceArePaidOnce) {
         auto second = std::async(std::launch::async, finish);
         const std::string one = finish();
         EXPECT_THAT((std::array{one, second.get()}), testing::UnorderedElementsAre("200", "400"));
-        EXPECT_EQ(state->store.list_attempts(ada, {}, 99)->size(), round);
+        EXPECT_EQ(state->progress.store.list_attempts(ada, {}, 99)->size(), round);
     }
 }
 
@@ -355,7 +356,7 @@ TEST_F(Practice, GradesChallengesThatTheInterfaceRuns) {
         EXPECT_EQ(summary["coins_earned"], json::Value(coins)) << reported;
         EXPECT_EQ(summary["timing_score_pct"], json::Value(timing)) << reported;
     }
-    EXPECT_EQ(state->store.list_attempts(ada, "u1_l1", 1).value()[0].instrument, "piano");
+    EXPECT_EQ(state->progress.store.list_attempts(ada, "u1_l1", 1).value()[0].instrument, "piano");
     EXPECT_THAT(
         ask("POST /api/challenges/complete", fmt::format(R"(["{}","u3_l2","piano","",100,1,1])", ada)),
         StartsWith("403"));

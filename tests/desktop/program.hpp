@@ -4,7 +4,7 @@
 #include "base/files.hpp"
 #include "base/numbers.hpp"
 #include "base/random.hpp"
-#include "desktop/soundfonts.hpp"
+#include "live/soundfonts.hpp"
 #include "places.hpp"
 
 #include <csignal>

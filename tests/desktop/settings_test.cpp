@@ -1,4 +1,4 @@
-#include "desktop/api/settings.hpp"
+#include "progress/settings.hpp"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "desktop/app/contents.hpp"
 #include "desktop/app/options.hpp"
 #include "desktop/app/paths.hpp"
+#include "progress/contents.hpp"
 
 #include <gmock/gmock.h>
 #include <unistd.h>

@@ -1,9 +1,9 @@
 // Several clients ask for anything at any time while somebody plays.
 
 #include "desktop/api.hpp"
-#include "desktop/app/scheduler.hpp"
-#include "desktop/http/telemetry_feed.hpp"
 #include "engine/pieces.hpp"
+#include "live/scheduler.hpp"
+#include "live/telemetry_feed.hpp"
 
 #include <random>
 #include <thread>
@@ -79,7 +79,7 @@ TEST_F(ApiTest, StandsManyClientsWhileSomebodyPlays) {
     ASSERT_TRUE(write_file(folder / small_score, json::compact(score)));
     midi->plug_in({"Piano"});
     const std::vector<std::string> accounts = {new_account(), new_account("Bob"), "nobody"};
-    Scheduler scheduler(*state);
+    Scheduler scheduler(state->live);
     std::vector<std::jthread> clients;
     for (u64 client = 0; client < 4; ++client)
         clients.emplace_back([&, client] {
@@ -93,7 +93,7 @@ TEST_F(ApiTest, StandsManyClientsWhileSomebodyPlays) {
         });
     for (int i = 0; i < 300; ++i) {
         midi->play("Piano", {0x90, static_cast<u8>(60 + i % 6), static_cast<u8>(i % 2 ? 90 : 0)});
-        state->telemetry.snapshot();
+        state->live.telemetry.snapshot();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     clients.clear();

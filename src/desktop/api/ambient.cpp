@@ -1,7 +1,7 @@
 // The interface tells which screen it shows, so that the music fits.
 
 #include "desktop/api/routes.hpp"
-#include "desktop/app/ambient_player.hpp"
+#include "live/ambient_player.hpp"
 
 namespace zorv {
 
@@ -25,7 +25,7 @@ AmbientScene parse_scene(std::string_view text) {
 
 } // namespace
 
-void add_ambient_routes(Router& router, AppState& state) {
+void add_ambient_routes(Router& router, LiveState& state) {
     router.post<AmbientStateRequest>("/api/ambient/state", [&](const Request&, AmbientStateRequest request) {
         AmbientWish wish{request.active, {}, request.instrument, request.phase_order};
         if (request.scene) wish.scene = parse_scene(*request.scene);

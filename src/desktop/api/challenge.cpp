@@ -2,9 +2,9 @@
 // right.
 
 #include "base/numbers.hpp"
-#include "desktop/api/curriculum.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/practice_record.hpp"
+#include "progress/lessons.hpp"
+#include "progress/practice_record.hpp"
 
 #include <algorithm>
 
@@ -53,7 +53,7 @@ SessionSummary grade(const CompleteChallengeRequest& request, const LessonDef& l
     return summary;
 }
 
-Result<FinishSessionDto, ApiError> complete_challenge(AppState& state,
+Result<FinishSessionDto, ApiError> complete_challenge(ProgressState& state,
                                                       const CompleteChallengeRequest& request) {
     const Account account = TRY(require_account(state, request.account_id));
     const LessonDef& lesson = *TRY(find_open_lesson(state, account, request.lesson_id));
@@ -69,7 +69,7 @@ Result<FinishSessionDto, ApiError> complete_challenge(AppState& state,
 
 } // namespace
 
-void add_challenge_routes(Router& router, AppState& state) {
+void add_challenge_routes(Router& router, ProgressState& state) {
     router.post<CompleteChallengeRequest>("/api/challenges/complete",
                                           [&](const Request&, const CompleteChallengeRequest& request) {
                                               return complete_challenge(state, request);

@@ -1,14 +1,15 @@
 // Ratings, matches, ghosts, the weekly race and those to play against.
 
 #include "desktop/api/competition.hpp"
+#include "progress/weekly_context.hpp"
 
 #include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/api/settings.hpp"
-#include "desktop/app/attempt_history.hpp"
-#include "desktop/app/course_standing.hpp"
-#include "desktop/app/match_record.hpp"
+#include "progress/attempt_history.hpp"
+#include "progress/course_standing.hpp"
+#include "progress/match_record.hpp"
+#include "progress/settings.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -69,7 +70,8 @@ std::vector<BotDto> list_bots() {
     return bots;
 }
 
-Result<std::vector<LeaderboardRowDto>, ApiError> leaderboard(AppState& state, InstrumentKind instrument) {
+Result<std::vector<LeaderboardRowDto>, ApiError> leaderboard(ProgressState& state,
+                                                             InstrumentKind instrument) {
     std::vector<LeaderboardRowDto> rows;
     for (const LeaderboardEntry& player : TRY(state.store.leaderboard(id(instrument)))) {
         const CompetitiveRating rating{
@@ -84,7 +86,7 @@ Result<std::vector<LeaderboardRowDto>, ApiError> leaderboard(AppState& state, In
     return rows;
 }
 
-Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std::string& account_id,
+Result<CompetitiveDto, ApiError> competitive_profile(ProgressState& state, const std::string& account_id,
                                                      InstrumentKind instrument) {
     auto rating = TRY(state.store.rating_or_default(account_id, id(instrument)));
     rating.mu = TRY(match_mu(state, rating));
@@ -113,8 +115,8 @@ Result<CompetitiveDto, ApiError> competitive_profile(AppState& state, const std:
     return profile;
 }
 
-Result<std::vector<GhostSummaryDto>, ApiError> list_ghosts(AppState& state, const std::string& account_id,
-                                                           InstrumentKind instrument) {
+Result<std::vector<GhostSummaryDto>, ApiError>
+list_ghosts(ProgressState& state, const std::string& account_id, InstrumentKind instrument) {
     std::vector<GhostSummaryDto> ghosts;
     for (const DuelKind kind : enum_values<DuelKind>)
         if (const auto ghost = TRY(best_ghost(state.store, account_id, instrument, kind)))
@@ -124,7 +126,7 @@ Result<std::vector<GhostSummaryDto>, ApiError> list_ghosts(AppState& state, cons
 }
 
 /// Whoever looks at a week has begun it: camp and level stay as they are now.
-Result<WeeklyDto, ApiError> show_week(AppState& state, const std::string& account_id,
+Result<WeeklyDto, ApiError> show_week(ProgressState& state, const std::string& account_id,
                                       InstrumentKind instrument) {
     WeeklyDto week = weekly_race(TRY(weekly_context(state, account_id, instrument)));
     const auto& [monday, camp, player_mu, best, runs] = week.row;
@@ -141,45 +143,7 @@ BotDto bot_dto(const Opponent& bot) {
         bot.bio};
 }
 
-MatchRecordDto match_record(const CompetitiveMatch& match) {
-    const auto detail = [&](auto member) { return json::parse_member(match.breakdown_json, member); };
-    return {
-        .id = match.id,
-        .account_id = match.account_id,
-        .instrument = parse_instrument(match.instrument).value_or(InstrumentKind::Piano),
-        .bot_id = detail(&MatchDetails::bot_id).value_or(match.opponent_name),
-        .bot_name = match.opponent_name,
-        .bot_rating = match.opponent_mu,
-        .passage_seed = detail(&MatchDetails::passage_seed).value_or(0),
-        .passage_difficulty_mu = detail(&MatchDetails::passage_difficulty_mu).value_or(match.opponent_mu),
-        .player_score = match.player_score,
-        .player_accuracy_pct = match.player_accuracy,
-        .bot_score = match.opponent_score,
-        .bot_accuracy_pct = match.opponent_accuracy,
-        .outcome = match.outcome,
-        .rating_before = match.mu_before,
-        .rating_after = match.mu_after,
-        .rd_before = match.rd_before,
-        .rd_after = match.rd_after,
-        .breakdown_json =
-            json::compact(json::parse<json::Value>(match.breakdown_json).value_or(json::Value{})),
-        .created_at = answer_text(match.played_at),
-    };
-}
-
-Result<WeeklyContext, ApiError> weekly_context(AppState& state, std::string_view account_id,
-                                               InstrumentKind instrument) {
-    const AccountSettingsDto settings = read_settings(TRY(state.store.get_settings(account_id)));
-    return WeeklyContext{
-        .today = wall_day(now()).day,
-        .instrument = instrument,
-        .tuning = own_tuning(settings, instrument),
-        .player_mu = TRY(course_standing(state, account_id, instrument)).skill_mu,
-        .weeks = TRY(state.store.list_weekly_challenges(account_id, id(instrument))),
-    };
-}
-
-void add_competition_routes(Router& router, AppState& state) {
+void add_competition_routes(Router& router, ProgressState& state) {
     router.get("/api/competitive/bots", [](const Request&) { return list_bots(); });
     router.get<InstrumentFilterQuery>(
         "/api/competitive/leaderboard", [&](const Request&, const InstrumentFilterQuery& query) {

@@ -5,12 +5,12 @@
 #include "compose/duel_piece.hpp"
 #include "compose/wave.hpp"
 #include "desktop/api/session_openers.hpp"
-#include "desktop/app/attempt_history.hpp"
-#include "desktop/app/course_standing.hpp"
+#include "progress/attempt_history.hpp"
+#include "progress/course_standing.hpp"
 
 namespace zorv {
 
-Opened open_endless_practice(AppState& state, const Wish& wish) {
+Opened open_endless_practice(ProgressState& state, const Wish& wish) {
     const auto& [account, settings, request, seed] = wish;
     const CourseStanding standing = TRY(course_standing(state, account.id, request.instrument));
     PracticeMemory memory = TRY(practice_memory(state.store, account.id, request.instrument));
@@ -38,7 +38,7 @@ Opened open_endless_practice(AppState& state, const Wish& wish) {
     return live;
 }
 
-Opened open_skill_practice(AppState& state, const Wish& wish) {
+Opened open_skill_practice(ProgressState& state, const Wish& wish) {
     const auto& [account, settings, request, seed] = wish;
     const CourseStanding standing = TRY(course_standing(state, account.id, request.instrument));
     const auto kind = parse_duel_kind(request.source_id).value_or(DuelKind::SightReading);

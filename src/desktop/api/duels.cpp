@@ -5,9 +5,10 @@
 #include "base/text.hpp"
 #include "desktop/api/competition.hpp"
 #include "desktop/api/session_openers.hpp"
-#include "desktop/app/attempt_history.hpp"
-#include "desktop/app/course_standing.hpp"
 #include "engine/piece_difficulty.hpp"
+#include "progress/attempt_history.hpp"
+#include "progress/course_standing.hpp"
+#include "progress/weekly_context.hpp"
 
 namespace zorv {
 
@@ -35,12 +36,12 @@ Result<MatchSetupRequest, ApiError> match_setup(const StartSessionRequest& reque
     return match;
 }
 
-Result<f64, ApiError> rating_of(AppState& state, const Wish& wish) {
+Result<f64, ApiError> rating_of(ProgressState& state, const Wish& wish) {
     return match_mu(state, TRY(state.store.rating_or_default(wish.account.id, id(wish.request.instrument))));
 }
 
 /// Both play under the same conditions, from the first bar to the last.
-Opened open_match(AppState& state, const Wish& wish, DuelSetup setup, Duel duel) {
+Opened open_match(ProgressState& state, const Wish& wish, DuelSetup setup, Duel duel) {
     SessionConfig config = wish.request.config;
     config.tempo_factor = 1;
     config.mode = PracticeMode::Continuous;
@@ -60,14 +61,14 @@ Opened open_match(AppState& state, const Wish& wish, DuelSetup setup, Duel duel)
     return live;
 }
 
-Opened open_weekly_run(AppState& state, const Wish& wish) {
+Opened open_weekly_run(ProgressState& state, const Wish& wish) {
     const WeeklyContext context = TRY(weekly_context(state, wish.account.id, wish.request.instrument));
     const WeeklyChallengeRow week = this_week(context);
     return open_match(state, wish, weekly_duel(context, week), {.week = week});
 }
 
 /// The player's best run, if its duel can be had again.
-Result<std::unique_ptr<LiveSession>, ApiError> open_ghost_race(AppState& state, const Wish& wish,
+Result<std::unique_ptr<LiveSession>, ApiError> open_ghost_race(ProgressState& state, const Wish& wish,
                                                                const DuelRequest& wanted) {
     auto ghost = TRY(best_ghost(state.store, wish.account.id, wanted.instrument, wanted.kind));
     if (!ghost) return nullptr;
@@ -90,7 +91,7 @@ std::optional<Duel> rival_of(const Wish& wish, const LessonDef& lesson, const So
     return duel;
 }
 
-Opened open_duel(AppState& state, const Wish& wish) {
+Opened open_duel(ProgressState& state, const Wish& wish) {
     const auto& [account, settings, request, seed] = wish;
     const MatchSetupRequest match = TRY(match_setup(request));
     if (match.weekly) return open_weekly_run(state, wish);

@@ -1,16 +1,16 @@
 // Playing without a lesson: the voice, the metronome, and takes to record and listen to.
 
 #include "db/repository.hpp"
-#include "desktop/api/accounts.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/api/settings.hpp"
-#include "desktop/app/live_input.hpp"
-#include "desktop/app/metronome.hpp"
 #include "desktop/app/session_end.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "desktop/app/sound_settings.hpp"
-#include "desktop/app/takes.hpp"
+#include "live/live_input.hpp"
+#include "live/metronome.hpp"
+#include "live/session_slot.hpp"
+#include "progress/accounts.hpp"
+#include "progress/settings.hpp"
+#include "progress/takes.hpp"
 
 namespace zorv {
 
@@ -40,34 +40,35 @@ struct FreeplayRecordStopRequest {
 JSON_RECORD(FreeplayRecordStopRequest, KEY(account_id), KEY(title))
 
 Result<json::Value, ApiError> start_recording(AppState& state, const FreeplayRecordStartRequest& request) {
-    TRY(require_account(state, request.account_id));
-    state.input.start_recording(request.account_id, request.instrument, state.clock_ms());
+    TRY(require_account(state.progress, request.account_id));
+    state.live.input.start_recording(request.account_id, request.instrument, state.live.clock_ms());
     return json::Value{{"recording", true}};
 }
 
 Result<FreeplayTakeDto, ApiError> stop_recording(AppState& state, const FreeplayRecordStopRequest& request) {
-    TRY(stored_file(state.paths.recordings_dir(), request.account_id));
-    TRY(require_account(state, request.account_id));
-    Recording recording = state.input.stop_recording(state.clock_ms());
+    TRY(stored_file(state.progress.paths.recordings_dir(), request.account_id));
+    TRY(require_account(state.progress, request.account_id));
+    Recording recording = state.live.input.stop_recording(state.live.clock_ms());
     FreeplayTake take;
     take.meta.title = request.title;
     take.meta.instrument = recording.instrument;
     take.meta.duration_ms = recording.duration_ms;
     take.account_id = request.account_id;
-    take.program = heard_voice(state);
+    take.program = heard_voice(state.live);
     take.events = std::move(recording.events);
-    auto kept = state.takes.add(std::move(take));
+    auto kept = state.progress.takes.add(std::move(take));
     if (!kept) return fail(ApiError(500, kept.error()));
     return std::move(*kept);
 }
 
-Result<std::vector<FreeplayTakeDto>, ApiError> list_takes(AppState& state, const std::string& account_id) {
+Result<std::vector<FreeplayTakeDto>, ApiError> list_takes(ProgressState& state,
+                                                          const std::string& account_id) {
     TRY(require_account(state, account_id));
     return state.takes.list(account_id);
 }
 
 Result<json::Value, ApiError> replay(AppState& state, const std::string& take_id) {
-    const auto take = state.takes.find(take_id);
+    const auto take = state.progress.takes.find(take_id);
     if (!take) return fail(ApiError(404, fmt::format("take '{}' not found", take_id)));
     auto score = take_score(*take);
     if (!score) return fail(bad_request(score.error()));
@@ -77,7 +78,8 @@ Result<json::Value, ApiError> replay(AppState& state, const std::string& take_id
                                .metronome_enabled = false,
                                .count_in_bars = 0,
                                .pass_threshold_pct = 0};
-    const AccountSettingsDto settings = read_settings(TRY(state.store.get_settings(take->account_id)));
+    const AccountSettingsDto settings =
+        read_settings(TRY(state.progress.store.get_settings(take->account_id)));
     auto live = std::make_unique<LiveSession>(std::make_shared<const SongScore>(std::move(*score)), listen,
                                               mix_levels(settings));
     live->account_id = take->account_id;
@@ -96,23 +98,24 @@ void add_freeplay_routes(Router& router, AppState& state) {
     router.post<FreeplayVoiceRequest>("/api/freeplay/voice",
                                       [&](const Request&, FreeplayVoiceRequest request) {
                                           const u8 program = std::min<u8>(request.program, 127);
-                                          set_voice(state, program);
+                                          set_voice(state.live, program);
                                           return json::Value{{"program", program}};
                                       });
-    router.post<FreeplayMetronomeRequest>("/api/freeplay/metronome", [&](const Request&,
-                                                                         FreeplayMetronomeRequest request) {
-        const f64 bpm =
-            state.metronome.set(request.enabled, request.bpm, metronome_groove(request.drums.value_or("")));
-        return json::Value{{"bpm", bpm}, {"enabled", request.enabled}};
-    });
+    router.post<FreeplayMetronomeRequest>(
+        "/api/freeplay/metronome", [&](const Request&, FreeplayMetronomeRequest request) {
+            const f64 bpm = state.live.metronome.set(request.enabled, request.bpm,
+                                                     metronome_groove(request.drums.value_or("")));
+            return json::Value{{"bpm", bpm}, {"enabled", request.enabled}};
+        });
     router.post<FreeplayRecordStartRequest>(
         "/api/freeplay/record/start",
         [&](const Request&, FreeplayRecordStartRequest request) { return start_recording(state, request); });
     router.post<FreeplayRecordStopRequest>(
         "/api/freeplay/record/stop",
         [&](const Request&, FreeplayRecordStopRequest request) { return stop_recording(state, request); });
-    router.get("/api/freeplay/takes/:account_id",
-               [&](const Request& request) { return list_takes(state, request.param("account_id")); });
+    router.get("/api/freeplay/takes/:account_id", [&](const Request& request) {
+        return list_takes(state.progress, request.param("account_id"));
+    });
     router.post("/api/freeplay/takes/:take_id/replay",
                 [&](const Request& request) { return replay(state, request.param("take_id")); });
 }

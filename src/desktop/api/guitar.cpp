@@ -4,12 +4,12 @@
 #include "core/note_names.hpp"
 #include "db/repository.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/api/settings.hpp"
-#include "desktop/app/strings.hpp"
-#include "desktop/audio/guitar_input.hpp"
-#include "desktop/audio/host.hpp"
 #include "guitar/levels.hpp"
 #include "guitar/test_pluck.hpp"
+#include "live/audio/guitar_input.hpp"
+#include "live/audio/host.hpp"
+#include "live/strings.hpp"
+#include "progress/settings.hpp"
 
 #include <algorithm>
 
@@ -55,7 +55,7 @@ InputChoice choice_of(const ConnectAudioRequest& request) {
     return choice;
 }
 
-Result<json::Value, ApiError> connect(AppState& state, const ConnectAudioRequest& request) {
+Result<json::Value, ApiError> connect(LiveState& state, const ConnectAudioRequest& request) {
     const std::string tuning = request.tuning_id.value_or("");
     if (request.instrument)
         state.strings.change([&](StringSettings& strings) {
@@ -75,7 +75,7 @@ Result<json::Value, ApiError> connect(AppState& state, const ConnectAudioRequest
 }
 
 /// The gate of the analysis and of what the player hears.
-void set_gate(AppState& state, f32 gate_db) {
+void set_gate(LiveState& state, f32 gate_db) {
     state.strings.gate_db = gate_db;
     MonitorSettings monitor = state.strings.monitor();
     monitor.gate_db = gate_db;
@@ -87,7 +87,7 @@ f32 level_at(std::vector<f32> levels, std::size_t place) {
     return levels[place];
 }
 
-json::Value measure_noise_floor(AppState& state) {
+json::Value measure_noise_floor(LiveState& state) {
     const auto levels = state.strings.recent_levels();
     const f32 ambient_db = levels.empty() ? silence_db : level_at(levels, levels.size() / 2);
     const f32 gate_db = recommended_noise_gate_db(ambient_db);
@@ -102,7 +102,7 @@ f32 noise_floor(const std::vector<f32>& levels, f32 now_db) {
     return now_db <= -110 ? -56 : clamp_finite(now_db, lowest_db, highest_db, -56.0f);
 }
 
-void store_gate(AppState& state, const std::string& account_id, f32 gate_db) {
+void store_gate(ProgressState& state, const std::string& account_id, f32 gate_db) {
     (void)state.store.change_settings(account_id, [&](AccountSettings& row) {
         AccountSettingsDto settings = read_settings(row);
         settings.noise_gate_db = gate_db;
@@ -112,7 +112,7 @@ void store_gate(AppState& state, const std::string& account_id, f32 gate_db) {
     });
 }
 
-std::optional<std::string> playing_device(AppState& state) {
+std::optional<std::string> playing_device(LiveState& state) {
     if (auto chosen = state.audio.output_device()) return chosen;
     const auto outputs = state.audio.outputs();
     const auto usual = std::ranges::find(outputs, true, &AudioDeviceDto::is_default);
@@ -122,25 +122,25 @@ std::optional<std::string> playing_device(AppState& state) {
 Result<GuitarCalibrationDto, ApiError> calibrate(AppState& state, const Request& request) {
     const auto wish =
         TRY(read_optional_body<GuitarAutoCalibrateRequest>(request, "invalid calibrate payload: "));
-    const f32 now_db = state.strings.tuner().rms_db;
-    const f32 floor_db = noise_floor(state.strings.recent_levels(), now_db);
+    const f32 now_db = state.live.strings.tuner().rms_db;
+    const f32 floor_db = noise_floor(state.live.strings.recent_levels(), now_db);
     const f32 gate_db = std::clamp(floor_db + 6.5f, -55.0f, -24.0f);
-    MonitorSettings monitor = state.strings.monitor();
+    MonitorSettings monitor = state.live.strings.monitor();
     monitor.enabled = true;
     monitor.gain = clamp_finite(monitor.gain, 0.4f, 1.5f, 0.85f);
-    state.strings.set_monitor(monitor);
-    set_gate(state, gate_db);
-    if (wish.account_id) store_gate(state, *wish.account_id, gate_db);
+    state.live.strings.set_monitor(monitor);
+    set_gate(state.live, gate_db);
+    if (wish.account_id) store_gate(state.progress, *wish.account_id, gate_db);
 
     const auto rounded = [](f64 db) { return std::round(db * 10) / 10; };
     return GuitarCalibrationDto{.noise_floor_db = rounded(floor_db),
                                 .recommended_noise_gate_db = rounded(gate_db),
                                 .current_rms_db = rounded(now_db),
-                                .connected_audio_input = state.guitar_input.device(),
-                                .active_audio_output = playing_device(state)};
+                                .connected_audio_input = state.live.guitar_input.device(),
+                                .active_audio_output = playing_device(state.live)};
 }
 
-json::Value pluck(AppState& state, const VirtualGuitarPluckRequest& request) {
+json::Value pluck(LiveState& state, const VirtualGuitarPluckRequest& request) {
     constexpr f64 silence_before_s = 0.025;
     constexpr f32 brightness = 0.72f;
     const f64 duration_s = clamp_finite(request.duration_secs.value_or(0.45), 0.1, 3.0, 0.45);
@@ -158,14 +158,14 @@ json::Value pluck(AppState& state, const VirtualGuitarPluckRequest& request) {
 void add_guitar_routes(Router& router, AppState& state) {
     router.post<ConnectAudioRequest>(
         "/api/hardware/audio/connect",
-        [&](const Request&, const ConnectAudioRequest& request) { return connect(state, request); });
+        [&](const Request&, const ConnectAudioRequest& request) { return connect(state.live, request); });
     router.post("/api/hardware/calibrate-noise-floor",
-                [&](const Request&) { return measure_noise_floor(state); });
+                [&](const Request&) { return measure_noise_floor(state.live); });
     router.post("/api/hardware/guitar/auto-calibrate",
                 [&](const Request& request) { return calibrate(state, request); });
     router.post<VirtualGuitarPluckRequest>(
         "/api/hardware/virtual-guitar-pluck",
-        [&](const Request&, const VirtualGuitarPluckRequest& request) { return pluck(state, request); });
+        [&](const Request&, const VirtualGuitarPluckRequest& request) { return pluck(state.live, request); });
 }
 
 } // namespace zorv

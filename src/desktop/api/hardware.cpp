@@ -3,9 +3,9 @@
 #include "base/enum_table.hpp"
 #include "core/instrument.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/live_input.hpp"
-#include "desktop/audio/guitar_input.hpp"
-#include "desktop/audio/host.hpp"
+#include "live/audio/guitar_input.hpp"
+#include "live/audio/host.hpp"
+#include "live/live_input.hpp"
 #include "midi/manager.hpp"
 
 namespace zorv {
@@ -49,7 +49,7 @@ std::vector<GuitarTuning> tuning_list(InstrumentKind instrument) {
     return {all.begin(), all.end()};
 }
 
-HardwareDevicesDto list_devices(AppState& state) {
+HardwareDevicesDto list_devices(LiveState& state) {
     HardwareDevicesDto devices;
     devices.midi_inputs = state.midi.list_inputs().value_or(std::vector<MidiDeviceDto>{});
     devices.midi_outputs = state.midi.list_outputs().value_or(std::vector<MidiDeviceDto>{});
@@ -74,7 +74,7 @@ ApiError midi_failure(const MidiError& error) {
     }
 }
 
-Result<json::Value, ApiError> connect_midi(AppState& state, const ConnectMidiRequest& request) {
+Result<json::Value, ApiError> connect_midi(LiveState& state, const ConnectMidiRequest& request) {
     const std::string name(trim(request.device_name));
     const auto status = name.empty() ? state.midi.disconnect_inputs() : state.midi.connect_input(name);
     if (!status) return fail(midi_failure(status.error()));
@@ -82,7 +82,7 @@ Result<json::Value, ApiError> connect_midi(AppState& state, const ConnectMidiReq
                        {"connected_midi_ports", json::to_value(status->inputs)}};
 }
 
-Result<json::Value, ApiError> play_test_tone(AppState& state, const Request& request) {
+Result<json::Value, ApiError> play_test_tone(LiveState& state, const Request& request) {
     struct Tone {
         u8 program, note;
     };
@@ -96,7 +96,7 @@ Result<json::Value, ApiError> play_test_tone(AppState& state, const Request& req
         {"instrument", id(instrument)}, {"midi_note", tone.note}, {"ok", true}, {"program", program}};
 }
 
-Result<json::Value, ApiError> play_virtual_keyboard(AppState& state, const VirtualMidiRequest& request) {
+Result<json::Value, ApiError> play_virtual_keyboard(LiveState& state, const VirtualMidiRequest& request) {
     const std::string& kind = request.kind;
     if (!request.pitch && (kind == "note_on" || kind == "note_off"))
         return fail(bad_request(fmt::format("missing 'pitch' for {}", kind)));
@@ -115,7 +115,7 @@ Result<json::Value, ApiError> play_virtual_keyboard(AppState& state, const Virtu
 
 } // namespace
 
-void add_hardware_routes(Router& router, AppState& state) {
+void add_hardware_routes(Router& router, LiveState& state) {
     router.get("/api/hardware/devices", [&](const Request&) { return list_devices(state); });
     router.post<ConnectMidiRequest>(
         "/api/hardware/midi/connect",

@@ -3,9 +3,9 @@
 #include "base/text.hpp"
 #include "curriculum/song_shelf.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/courses.hpp"
 #include "desktop/app/version.hpp"
-#include "desktop/audio/host.hpp"
+#include "live/audio/host.hpp"
+#include "progress/courses.hpp"
 
 namespace zorv {
 
@@ -55,14 +55,14 @@ void add_health_routes(Router& router, AppState& state) {
     const auto health = [&](const Request&) {
         HealthDto health;
         health.mode = state.mode;
-        health.data_root = lossy_utf8(state.paths.data_root.string());
-        health.audio_sample_rate = state.audio.sample_rate();
-        health.audio_output_active = state.audio.is_live();
-        health.soundfont_loaded = state.audio.soundfont();
-        health.piano_lessons_count = state.courses.lesson_count(InstrumentKind::Piano);
-        health.guitar_lessons_count = state.courses.lesson_count(InstrumentKind::Guitar);
-        health.bass_lessons_count = state.courses.lesson_count(InstrumentKind::Bass);
-        health.bundled_songs_count = state.shelf.entries().size();
+        health.data_root = lossy_utf8(state.progress.paths.data_root.string());
+        health.audio_sample_rate = state.live.audio.sample_rate();
+        health.audio_output_active = state.live.audio.is_live();
+        health.soundfont_loaded = state.live.audio.soundfont();
+        health.piano_lessons_count = state.progress.courses.lesson_count(InstrumentKind::Piano);
+        health.guitar_lessons_count = state.progress.courses.lesson_count(InstrumentKind::Guitar);
+        health.bass_lessons_count = state.progress.courses.lesson_count(InstrumentKind::Bass);
+        health.bundled_songs_count = state.progress.shelf.entries().size();
         return health;
     };
     router.get("/api/health", health);

@@ -22,13 +22,13 @@ JSON_RECORD(HandConfigRequest, KEY(split_midi), KEY(track_overrides, Dflt | Inde
 
 ApiError no_song(std::string_view id) { return {404, fmt::format("song '{}' not found", id)}; }
 
-Result<std::set<std::string>, ApiError> favorites_of(AppState& state, std::string_view account_id) {
+Result<std::set<std::string>, ApiError> favorites_of(ProgressState& state, std::string_view account_id) {
     std::set<std::string> ids;
     for (LibrarySong& song : TRY(state.store.list_favorite_songs(account_id))) ids.insert(std::move(song.id));
     return ids;
 }
 
-Result<std::vector<LibrarySongDto>, ApiError> list_songs(AppState& state, const std::string& account_id,
+Result<std::vector<LibrarySongDto>, ApiError> list_songs(ProgressState& state, const std::string& account_id,
                                                          const std::optional<std::string>& instrument) {
     const auto songs = TRY(state.store.list_songs(account_id, instrument));
     const auto favorites = TRY(favorites_of(state, account_id));
@@ -41,7 +41,7 @@ Result<std::vector<LibrarySongDto>, ApiError> list_songs(AppState& state, const 
     return answer;
 }
 
-Result<LibrarySongDto, ApiError> change_hands(AppState& state, const std::string& account_id,
+Result<LibrarySongDto, ApiError> change_hands(ProgressState& state, const std::string& account_id,
                                               const std::string& saved_id, const HandConfigRequest& hands) {
     const std::string id = state.shelf.current_id(saved_id);
     TRY(state.store.save_hand_config(account_id, id, json::to_value(hands)));
@@ -57,7 +57,7 @@ Result<LibrarySongDto, ApiError> change_hands(AppState& state, const std::string
     return song_dto(state.shelf, *song, TRY(belongings_of(state, account_id)), favorites.contains(id));
 }
 
-Result<json::Value, ApiError> delete_song(AppState& state, const std::string& account_id,
+Result<json::Value, ApiError> delete_song(ProgressState& state, const std::string& account_id,
                                           const std::string& id) {
     const auto song = TRY(state.store.get_song(id));
     if (!TRY(state.store.delete_song(account_id, id))) return fail(no_song(id));
@@ -66,7 +66,7 @@ Result<json::Value, ApiError> delete_song(AppState& state, const std::string& ac
 }
 
 /// Without an account only the built-in songs can be seen.
-Result<SongScore, ApiError> song_score(AppState& state, const std::string& saved_id,
+Result<SongScore, ApiError> song_score(ProgressState& state, const std::string& saved_id,
                                        const std::optional<std::string>& account_id) {
     const std::string id = state.shelf.current_id(saved_id);
     const bool as_account = account_id && !is_blank(*account_id);
@@ -79,15 +79,6 @@ Result<SongScore, ApiError> song_score(AppState& state, const std::string& saved
 }
 
 } // namespace
-
-Result<Belongings, ApiError> belongings_of(AppState& state, std::string_view account_id) {
-    Belongings belongings;
-    for (ShopUnlock& item : TRY(state.store.list_shop_unlocks(account_id)))
-        belongings.bought.insert(std::move(item.item_id));
-    for (const SongResult& best : TRY(state.store.list_song_results(account_id)))
-        belongings.results[best.source_id] = {best.accuracy, best.stars};
-    return belongings;
-}
 
 LibrarySongDto song_dto(const SongShelf& shelf, const LibrarySong& song, const Belongings& belongings,
                         bool is_favorite) {
@@ -118,7 +109,7 @@ LibrarySongDto song_dto(const SongShelf& shelf, const LibrarySong& song, const B
     return dto;
 }
 
-void add_library_routes(Router& router, AppState& state) {
+void add_library_routes(Router& router, ProgressState& state) {
     router.get<InstrumentQuery>("/api/library/:account_id",
                                 [&](const Request& request, const InstrumentQuery& query) {
                                     return list_songs(state, request.param("account_id"), query.instrument);

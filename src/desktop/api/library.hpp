@@ -1,23 +1,9 @@
 #pragma once
-// What an account brings to the songs: some of them it has to buy, or to know from before.
+// A song as the library shows it.
 
-#include "curriculum/song_shelf.hpp"
-#include "db/records.hpp"
-#include "desktop/api/errors.hpp"
-#include "desktop/app/state.hpp"
-
-#include <set>
+#include "progress/belongings.hpp"
 
 namespace zorv {
-
-/// What decides whether a song or an item of the shop is the account's own.
-struct Belongings {
-    std::set<std::string> bought;
-    BestResults results; // of songs
-
-    bool own(const SongShelf& shelf, std::string_view id) const { return shelf.owned(id, bought, results); }
-};
-Result<Belongings, ApiError> belongings_of(AppState& state, std::string_view account_id);
 
 struct LibrarySongDto {
     std::string id;

@@ -2,12 +2,12 @@
 
 #include "base/text.hpp"
 #include "db/repository.hpp"
-#include "desktop/api/accounts.hpp"
-#include "desktop/api/curriculum.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
-#include "desktop/app/course_standing.hpp"
-#include "desktop/app/courses.hpp"
+#include "progress/accounts.hpp"
+#include "progress/course_standing.hpp"
+#include "progress/courses.hpp"
+#include "progress/lessons.hpp"
 
 #include <algorithm>
 
@@ -49,7 +49,7 @@ JSON_RECORD(PlacementResultDto, KEY(account_id), KEY(instrument), KEY(placed_uni
             KEY(placed_unit_title), KEY(placed_phase_order), KEY(placed_phase_title),
             KEY(lessons_completed_by_placement), KEY(next_lesson_id))
 
-Result<SkillProfileDto, ApiError> skill_profile(AppState& state, const std::string& account_id,
+Result<SkillProfileDto, ApiError> skill_profile(ProgressState& state, const std::string& account_id,
                                                 const std::optional<std::string>& wanted) {
     const auto settings = TRY(state.store.get_settings(account_id));
     const auto instrument =
@@ -83,8 +83,8 @@ LessonProgress passed_by_placement(const LessonDef& lesson, Instant time) {
 }
 
 /// Only before the first match, which says more than an assessment.
-Result<void, ApiError> seed_rating(AppState& state, const std::string& account_id, InstrumentKind instrument,
-                                   f64 assessed) {
+Result<void, ApiError> seed_rating(ProgressState& state, const std::string& account_id,
+                                   InstrumentKind instrument, f64 assessed) {
     auto rating = TRY(state.store.rating_or_default(account_id, id(instrument)));
     if (rating.matches_played > 0) return {};
     rating.mu = std::clamp(assessed, 850.0, 1850.0);
@@ -92,7 +92,7 @@ Result<void, ApiError> seed_rating(AppState& state, const std::string& account_i
     return {};
 }
 
-Result<PlacementResultDto, ApiError> place_learner(AppState& state, const std::string& account_id,
+Result<PlacementResultDto, ApiError> place_learner(ProgressState& state, const std::string& account_id,
                                                    const PlacementRequestDto& request) {
     TRY(require_account(state, account_id));
     const CourseManifest& course = state.courses[request.instrument];
@@ -125,7 +125,7 @@ Result<PlacementResultDto, ApiError> place_learner(AppState& state, const std::s
     return result;
 }
 
-Result<json::Value, ApiError> unlock_all(AppState& state, const std::string& account_id) {
+Result<json::Value, ApiError> unlock_all(ProgressState& state, const std::string& account_id) {
     if (!TRY(require_account(state, account_id)).is_admin)
         return fail(ApiError{403, "admin privileges required"});
     std::vector<std::string> lessons;
@@ -138,7 +138,7 @@ Result<json::Value, ApiError> unlock_all(AppState& state, const std::string& acc
 
 } // namespace
 
-void add_profile_routes(Router& router, AppState& state) {
+void add_profile_routes(Router& router, ProgressState& state) {
     router.get<InstrumentQuery>("/api/accounts/:id/skill-profile",
                                 [&](const Request& request, const InstrumentQuery& query) {
                                     return skill_profile(state, request.param("id"), query.instrument);

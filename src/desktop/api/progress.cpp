@@ -1,8 +1,8 @@
 // What brings a learner back every day: quests, practice time and the streak.
 
 #include "db/repository.hpp"
-#include "desktop/api/accounts.hpp"
 #include "desktop/api/routes.hpp"
+#include "progress/accounts.hpp"
 
 namespace zorv {
 
@@ -39,7 +39,7 @@ Instant midnight(Day day) {
     return day - offset(day - offset(day)); // summer time may begin or end later in the night
 }
 
-Result<PracticeDayDto, ApiError> practice_today(AppState& state, const std::string& account_id) {
+Result<PracticeDayDto, ApiError> practice_today(ProgressState& state, const std::string& account_id) {
     const Day day = today();
     const Instant end = midnight(day + std::chrono::days(1));
     return PracticeDayDto{day, TRY(state.store.practice_ms(account_id, midnight(day), end))};
@@ -47,7 +47,7 @@ Result<PracticeDayDto, ApiError> practice_today(AppState& state, const std::stri
 
 } // namespace
 
-void add_progress_routes(Router& router, AppState& state) {
+void add_progress_routes(Router& router, ProgressState& state) {
     router.get("/api/quests/:account_id",
                [&](const Request& request) -> Result<std::vector<DailyQuest>, ApiError> {
                    return TRY(state.store.ensure_daily_quests(request.param("account_id"), today()));

@@ -1,9 +1,9 @@
 // Everything a learner can change while they practise.
 
 #include "desktop/api/routes.hpp"
-#include "desktop/app/live_input.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "engine/session_rules.hpp"
+#include "live/live_input.hpp"
+#include "live/session_slot.hpp"
 
 #include <algorithm>
 
@@ -131,7 +131,7 @@ bool is_fair(const LiveSession& live, const Action* action) {
            (action->in_ranked_match == InRankedMatch::before_start && !live.started);
 }
 
-Result<json::Value, ApiError> control_session(AppState& state, const SessionControlRequest& request) {
+Result<json::Value, ApiError> control_session(LiveState& state, const SessionControlRequest& request) {
     const auto found = std::ranges::find(actions, request.action, &Action::name);
     const Action* action = found == std::end(actions) ? nullptr : found;
     auto answer = state.session.with([&](LiveSession* live) -> Result<json::Value, ApiError> {
@@ -156,7 +156,7 @@ Result<json::Value, ApiError> control_session(AppState& state, const SessionCont
 
 } // namespace
 
-void add_session_control_routes(Router& router, AppState& state) {
+void add_session_control_routes(Router& router, LiveState& state) {
     router.post<SessionControlRequest>("/api/session/control",
                                        [&](const Request&, const SessionControlRequest& request) {
                                            return control_session(state, request);

@@ -3,7 +3,7 @@
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/app/session_end.hpp"
-#include "desktop/app/session_slot.hpp"
+#include "live/session_slot.hpp"
 
 namespace zorv {
 
@@ -13,7 +13,7 @@ namespace {
 Result<json::Value, ApiError> stop_session(AppState& state, bool disconnected) {
     std::optional<MatchRecordDto> lost;
     if (disconnected)
-        replace_session(state, nullptr);
+        replace_session(state.live, nullptr);
     else
         lost = TRY(leave_session(state));
     return json::Value{{"competitive_result", lost ? json::to_value(*lost) : nullptr}, {"ok", true}};

@@ -3,12 +3,12 @@
 #include "base/log.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/lesson_rules.hpp"
-#include "desktop/api/curriculum.hpp"
 #include "desktop/api/library.hpp"
 #include "desktop/api/songs.hpp"
-#include "desktop/app/attempt_history.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "desktop/app/sound_settings.hpp"
+#include "live/session_slot.hpp"
+#include "progress/attempt_history.hpp"
+#include "progress/lessons.hpp"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -26,6 +26,8 @@ std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentK
 }
 
 namespace {
+
+constexpr std::string_view log_target = "zorv_desktop::state";
 
 Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const BackingSource& source) {
     const AccountSettingsDto& settings = wish.settings;
@@ -81,7 +83,7 @@ Piece described(const LessonDef& lesson) {
 
 } // namespace
 
-Opened open_lesson(AppState& state, const Wish& wish) {
+Opened open_lesson(ProgressState& state, const Wish& wish) {
     const LessonDef& lesson = *TRY(find_open_lesson(state, wish.account, wish.request.source_id));
     u64 variant = 0;
     if (lesson.design)
@@ -107,7 +109,7 @@ Opened open_lesson(AppState& state, const Wish& wish) {
     return live;
 }
 
-Opened open_song(AppState& state, const Wish& wish) {
+Opened open_song(ProgressState& state, const Wish& wish) {
     const auto& [account, settings, request, seed] = wish;
     const std::string id = state.shelf.current_id(request.source_id);
     const auto song = TRY(state.store.find_song_for_account(account.id, id));
@@ -130,7 +132,7 @@ Opened open_song(AppState& state, const Wish& wish) {
     return live;
 }
 
-Opened open_free_play(AppState&, const Wish& wish) {
+Opened open_free_play(ProgressState&, const Wish& wish) {
     const auto& request = wish.request;
     auto live = open(wish, free_play_score(request.instrument), request.instrument, request.config);
     live->free_play = true;

@@ -2,11 +2,11 @@
 // Each kind of practice has an opener: it turns the learner's wish into a session that waits for its player.
 
 #include "desktop/api/errors.hpp"
-#include "desktop/api/settings.hpp"
-#include "desktop/app/session_slot.hpp"
-#include "desktop/app/state.hpp"
 #include "engine/duel.hpp"
+#include "live/session_slot.hpp"
 #include "perform/compose_backing.hpp"
+#include "progress/settings.hpp"
+#include "progress/state.hpp"
 
 namespace zorv {
 
@@ -48,7 +48,7 @@ struct Wish {
     u64 seed; // of all that is drawn for this session
 };
 using Opened = Result<std::unique_ptr<LiveSession>, ApiError>;
-using OpenSession = Opened(AppState& state, const Wish& wish);
+using OpenSession = Opened(ProgressState& state, const Wish& wish);
 
 OpenSession open_lesson;
 OpenSession open_song;

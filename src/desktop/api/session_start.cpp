@@ -2,12 +2,13 @@
 
 #include "base/random.hpp"
 #include "db/repository.hpp"
-#include "desktop/api/accounts.hpp"
 #include "desktop/api/backing_dto.hpp"
+#include "desktop/api/competition.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/session_openers.hpp"
 #include "desktop/app/session_end.hpp"
-#include "desktop/app/session_slot.hpp"
+#include "live/session_slot.hpp"
+#include "progress/accounts.hpp"
 
 #include <algorithm>
 
@@ -47,8 +48,8 @@ constexpr Source sources[] = {
 };
 
 Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionRequest request) {
-    const Account account = TRY(require_account(state, request.account_id));
-    const AccountSettingsDto settings = read_settings(TRY(state.store.get_settings(account.id)));
+    const Account account = TRY(require_account(state.progress, request.account_id));
+    const AccountSettingsDto settings = read_settings(TRY(state.progress.store.get_settings(account.id)));
     const auto source = std::ranges::find(sources, request.source_type, &Source::type);
     if (source == std::end(sources))
         return fail(bad_request(fmt::format("unknown session source_type '{}'", request.source_type)));
@@ -56,7 +57,7 @@ Result<StartSessionDto, ApiError> start_session(AppState& state, StartSessionReq
 
     // A drawn seed fits into the numbers of any interface.
     const u64 seed = request.passage_seed.value_or(random_u64() >> 11);
-    auto live = TRY(source->open(state, {account, settings, request, seed}));
+    auto live = TRY(source->open(state.progress, {account, settings, request, seed}));
     live->account_id = account.id;
     live->source_type = request.source_type;
     StartSessionDto answer{.session_id = live->id,

@@ -4,10 +4,10 @@
 #include "base/numbers.hpp"
 #include "curriculum/song_shelf.hpp"
 #include "db/repository.hpp"
-#include "desktop/api/accounts.hpp"
 #include "desktop/api/library.hpp"
 #include "desktop/api/routes.hpp"
 #include "engine/achievements.hpp"
+#include "progress/accounts.hpp"
 
 namespace zorv {
 
@@ -53,7 +53,7 @@ std::vector<ShopItem> shop_items(const SongShelf& shelf) {
     return items;
 }
 
-Result<ShopDto, ApiError> shop_of(AppState& state, const std::string& account_id) {
+Result<ShopDto, ApiError> shop_of(ProgressState& state, const std::string& account_id) {
     const auto belongings = TRY(belongings_of(state, account_id));
     std::map<std::string, Instant> unlocked;
     for (const AchievementUnlock& unlock : TRY(state.store.list_achievements(account_id)))
@@ -84,7 +84,7 @@ ApiError refusal(const ShopError& error, std::string_view item_id) {
     }
 }
 
-Result<PurchaseResultDto, ApiError> purchase(AppState& state, const std::string& account_id,
+Result<PurchaseResultDto, ApiError> purchase(ProgressState& state, const std::string& account_id,
                                              const std::string& item_id) {
     const Account account = TRY(require_account(state, account_id));
     const auto belongings = TRY(belongings_of(state, account_id));
@@ -102,7 +102,7 @@ Result<PurchaseResultDto, ApiError> purchase(AppState& state, const std::string&
 
 } // namespace
 
-void add_shop_routes(Router& router, AppState& state) {
+void add_shop_routes(Router& router, ProgressState& state) {
     router.get("/api/shop/:account_id",
                [&](const Request& request) { return shop_of(state, request.param("account_id")); });
     router.post<ShopPurchaseRequest>("/api/shop/:account_id/purchase",

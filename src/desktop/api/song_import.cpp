@@ -6,11 +6,11 @@
 #include "base/text.hpp"
 #include "curriculum/song_shelf.hpp"
 #include "db/repository.hpp"
-#include "desktop/api/accounts.hpp"
 #include "desktop/api/library.hpp"
 #include "desktop/api/parameters.hpp"
 #include "desktop/api/routes.hpp"
 #include "desktop/api/songs.hpp"
+#include "progress/accounts.hpp"
 
 #include <algorithm>
 
@@ -81,7 +81,7 @@ LibrarySong library_row(const SongScore& score) {
     return song;
 }
 
-Result<Response, ApiError> import_song(AppState& state, const std::string& account_id,
+Result<Response, ApiError> import_song(ProgressState& state, const std::string& account_id,
                                        const ImportSongRequest& request) {
     TRY(require_account(state, account_id));
     const auto [stem, extension] = split_name(request.filename);
@@ -118,7 +118,7 @@ Result<Response, ApiError> import_song(AppState& state, const std::string& accou
 
 } // namespace
 
-void add_song_import_routes(Router& router, AppState& state) {
+void add_song_import_routes(Router& router, ProgressState& state) {
     router.post<ImportSongRequest>(
         "/api/library/:account_id/import",
         [&](const Request& request, const ImportSongRequest& song) {

@@ -17,7 +17,7 @@ namespace zorv {
 
 namespace {
 
-Result<std::string, ApiError> read_stored(AppState& state, std::string_view relative_path,
+Result<std::string, ApiError> read_stored(ProgressState& state, std::string_view relative_path,
                                           std::string_view what) {
     auto bytes = read_file(TRY(stored_file(state.paths.data_root, relative_path)));
     if (!bytes)
@@ -45,7 +45,8 @@ void change_hands(SongScore& score, const HandAssignmentConfig& hands) {
 }
 
 /// A compiled song keeps its own hands, unless the learner has given a whole track to one of them.
-Result<SongScore, ApiError> load_compiled(AppState& state, const SongEntry& entry, const LibrarySong& song) {
+Result<SongScore, ApiError> load_compiled(ProgressState& state, const SongEntry& entry,
+                                          const LibrarySong& song) {
     auto score = load_song_score(state.paths.data_root, entry);
     if (!score) return fail(ApiError{500, fmt::format("failed to read song: {}", score.error().message())});
     const HandAssignmentConfig hands = hands_of(song);
@@ -54,7 +55,7 @@ Result<SongScore, ApiError> load_compiled(AppState& state, const SongEntry& entr
     return std::move(*score);
 }
 
-Result<SongScore, ApiError> load_file(AppState& state, const LibrarySong& song) {
+Result<SongScore, ApiError> load_file(ProgressState& state, const LibrarySong& song) {
     const std::string bytes = TRY(read_stored(state, song.file_path, "song file"));
     const auto musicxml = song.metadata_json["musicxml_rel_path"].text();
     if (!musicxml) return read_score(song.source_format, bytes, song.title);
@@ -89,7 +90,7 @@ GuitarTuning tuning_of_part(const SongScore& score) {
 
 } // namespace
 
-Result<SongScore, ApiError> load_song(AppState& state, const LibrarySong& song) {
+Result<SongScore, ApiError> load_song(ProgressState& state, const LibrarySong& song) {
     if (const SongEntry* entry = state.shelf.entry(song.id)) return load_compiled(state, *entry, song);
     SongScore score = TRY(load_file(state, song));
     arrange_for(score, TRY(instrument_param(song.instrument)), hands_of(song));

@@ -4,12 +4,12 @@
 #include "core/score.hpp"
 #include "db/records.hpp"
 #include "desktop/api/errors.hpp"
-#include "desktop/app/state.hpp"
+#include "progress/state.hpp"
 
 namespace zorv {
 
 /// With the hands that the song's row wishes.
-Result<SongScore, ApiError> load_song(AppState& state, const LibrarySong& song);
+Result<SongScore, ApiError> load_song(ProgressState& state, const LibrarySong& song);
 
 /// `format` is "midi", "musicxml" or "mxl"; the title is for a file that names none.
 Result<SongScore, ApiError> read_score(std::string_view format, std::string_view bytes,

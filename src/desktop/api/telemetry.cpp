@@ -1,4 +1,4 @@
-#include "desktop/api/telemetry.hpp"
+#include "live/telemetry.hpp"
 
 #include "base/text.hpp"
 #include "desktop/api/routes.hpp"
@@ -28,7 +28,7 @@ Response open_socket(const Request& request) {
 
 } // namespace
 
-void add_telemetry_routes(Router& router, AppState& state) {
+void add_telemetry_routes(Router& router, LiveState& state) {
     router.get("/api/telemetry", [&](const Request&) { return state.telemetry_frame(); });
     router.get("/ws/telemetry", open_socket);
 }

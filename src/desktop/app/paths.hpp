@@ -2,27 +2,13 @@
 // Where the program keeps its things. Chosen once at the start from the command line, the environment, an
 // ops/config.env near by, or defaults that avoid the disk's root and folders copied to a cloud.
 
-#include "base/files.hpp"
+#include "progress/data_paths.hpp"
 
 #include <map>
 #include <optional>
 #include <string>
 
 namespace zorv {
-
-struct DataPaths {
-    Path project_root; // the program's home: relative settings start here
-    Path data_root;    // everything the program writes lies below
-    std::optional<Path> scratch_root;
-
-    Path db_path() const { return data_root / "quillomere.db"; }
-    Path soundfonts_dir() const { return data_root / "soundfonts"; }
-    Path builtin_soundfont() const { return soundfonts_dir() / "quillomere_gm.sf2"; }
-    Path curriculum_dir() const { return data_root / "curriculum"; }
-    Path library_dir() const { return data_root / "library"; }
-    Path imports_dir() const { return library_dir() / "imports"; }
-    Path recordings_dir() const { return data_root / "recordings"; }
-};
 
 using Settings = std::map<std::string, std::string, std::less<>>;
 

@@ -3,62 +3,66 @@
 #include "base/log.hpp"
 #include "db/repository.hpp"
 #include "desktop/app/session_result.hpp"
-#include "desktop/app/session_slot.hpp"
+#include "live/session_slot.hpp"
 
 namespace zorv {
 
 namespace {
 
+constexpr std::string_view log_target = "zorv_desktop::state";
+
 /// It falls silent, and nothing that is played counts any more.
-void pause(AppState& state, LiveSession& live) {
+void pause(LiveState& state, LiveSession& live) {
     live.paused = true;
     SessionEvents due;
     live.advance(0, due);
     sound(state, live, due);
 }
 
-Result<FinishSessionDto, ApiError> free_play_result(AppState& state, PracticeRun run) {
+DbResult<FinishSessionDto> free_play_result(ProgressState& state, PracticeRun run) {
     const Account account = TRY(require_account(state, run.account_id));
     return FinishSessionDto{std::move(run.summary), account_dto(state, account)};
 }
 
-Result<std::optional<MatchRecordDto>, ApiError> settle(AppState& state, const PlayedMatch& match) {
+DbResult<std::optional<MatchRecordDto>> settle(ProgressState& state, const PlayedMatch& match) {
     auto recorded = state.store.in_one_step([&] { return record_match(state, match); });
     if (recorded) return std::optional(std::move(*recorded));
-    if (recorded.error().status == 404) return std::nullopt; // the account is gone: nobody is left to lose
-    log::error(log_target, "a match that was left could not be stored: {}", recorded.error().message);
+    if (recorded.error().kind == DbError::Kind::NotFound)
+        return std::nullopt; // the account is gone: nobody is left to lose
+    log::error(log_target, "a match that was left could not be stored: {}", recorded.error().message());
     return fail(std::move(recorded).error());
 }
 
 } // namespace
 
 Result<FinishSessionDto, ApiError> finish_session(AppState& state) {
-    const std::lock_guard turn(state.session.ending);
-    auto ended = state.session.with([&](LiveSession* live) -> std::optional<SessionResult> {
+    const std::lock_guard turn(state.live.session.ending);
+    auto ended = state.live.session.with([&](LiveSession* live) -> std::optional<SessionResult> {
         if (!live) return {};
-        pause(state, *live);
+        pause(state.live, *live);
         return result_of(*live);
     });
     if (!ended) return fail(bad_request("no active session to finish"));
     auto& [is_free_play, run, grade, verdict] = *ended;
-    auto result = TRY(is_free_play ? free_play_result(state, std::move(run)) : record_practice(state, run));
+    auto result = TRY(is_free_play ? free_play_result(state.progress, std::move(run))
+                                   : record_practice(state.progress, run));
     result.match_verdict = verdict;
     result.activity = std::move(grade);
-    replace_session(state, nullptr);
+    replace_session(state.live, nullptr);
     return result;
 }
 
 Result<std::optional<MatchRecordDto>, ApiError> leave_session(AppState& state,
                                                               std::unique_ptr<LiveSession> next) {
-    const std::lock_guard turn(state.session.ending);
-    const auto match = state.session.with([&](LiveSession* live) -> std::optional<PlayedMatch> {
+    const std::lock_guard turn(state.live.session.ending);
+    const auto match = state.live.session.with([&](LiveSession* live) -> std::optional<PlayedMatch> {
         auto match = live ? match_left_behind(*live) : std::nullopt;
-        if (match) pause(state, *live);
+        if (match) pause(state.live, *live);
         return match;
     });
     std::optional<MatchRecordDto> counted;
-    if (match) counted = TRY(settle(state, *match));
-    replace_session(state, std::move(next));
+    if (match) counted = TRY(settle(state.progress, *match));
+    replace_session(state.live, std::move(next));
     return counted;
 }
 

@@ -2,7 +2,9 @@
 // How a running session ends: what it has brought is stored first, and then it goes. If that fails it stays,
 // paused, and can be ended again. Two who end it at once take turns, so that it pays once.
 
-#include "desktop/app/practice_record.hpp"
+#include "desktop/api/errors.hpp"
+#include "desktop/app/state.hpp"
+#include "progress/practice_record.hpp"
 
 namespace zorv {
 

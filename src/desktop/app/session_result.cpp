@@ -2,8 +2,8 @@
 
 #include "base/random.hpp"
 #include "db/repository.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "engine/piece_difficulty.hpp"
+#include "live/session_slot.hpp"
 #include "perform/grade.hpp"
 
 namespace zorv {

@@ -1,7 +1,7 @@
 #pragma once
 // What a practice session has come to, in plain values that outlive it.
 
-#include "desktop/app/practice_record.hpp"
+#include "progress/practice_record.hpp"
 
 namespace zorv {
 

@@ -4,15 +4,15 @@
 #include "base/numbers.hpp"
 #include "base/text.hpp"
 #include "db/repository.hpp"
-#include "desktop/app/active_account.hpp"
-#include "desktop/app/ambient_player.hpp"
-#include "desktop/app/live_input.hpp"
-#include "desktop/app/session_slot.hpp"
 #include "desktop/app/state.hpp"
-#include "desktop/app/strings.hpp"
-#include "desktop/audio/guitar_input.hpp"
-#include "desktop/audio/host.hpp"
+#include "live/ambient_player.hpp"
+#include "live/audio/guitar_input.hpp"
+#include "live/audio/host.hpp"
+#include "live/live_input.hpp"
+#include "live/session_slot.hpp"
+#include "live/strings.hpp"
 #include "midi/manager.hpp"
+#include "progress/active_account.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -20,6 +20,8 @@
 namespace zorv {
 
 namespace {
+
+constexpr std::string_view log_target = "zorv_desktop::state";
 
 /// A name that is blank is none.
 std::optional<std::string> chosen(const std::optional<std::string>& device) {
@@ -29,7 +31,7 @@ std::optional<std::string> chosen(const std::optional<std::string>& device) {
 
 u8 gain_of(f64 volume) { return round_to<u8>(clamp_finite(volume, 0.0, 1.0, 0.0) * 127); }
 
-void set_levels(AppState& state, const AccountSettingsDto& settings) {
+void set_levels(LiveState& state, const AccountSettingsDto& settings) {
     const auto set_gain = [&](u8 channel, f64 volume) {
         state.audio.send(SynthCommand::set_channel_gain(channel, gain_of(volume)));
     };
@@ -40,7 +42,7 @@ void set_levels(AppState& state, const AccountSettingsDto& settings) {
     state.input.latency_ms = clamp_finite(settings.audio_latency_offset_ms, -250.0, 500.0, 0.0);
 }
 
-void set_voices(AppState& state, const AccountSettingsDto& settings,
+void set_voices(LiveState& state, const AccountSettingsDto& settings,
                 const std::optional<AccountSettingsDto>& before) {
     const u8 own_voice = tone_program(settings, settings.active_instrument);
     if (!before || tone_program(*before, before->active_instrument) != own_voice)
@@ -66,7 +68,7 @@ void set_voices(AppState& state, const AccountSettingsDto& settings,
     });
 }
 
-void set_strings(AppState& state, const AccountSettingsDto& settings) {
+void set_strings(LiveState& state, const AccountSettingsDto& settings) {
     state.strings.change([&](StringSettings& strings) {
         strings.instrument = settings.active_instrument;
         strings.guitar = {tuning_by_id(InstrumentKind::Guitar, settings.guitar_tuning_id),
@@ -90,7 +92,7 @@ void set_strings(AppState& state, const AccountSettingsDto& settings) {
 }
 
 /// The band of a practice that is running changes in place, without a new beginning.
-void set_band(AppState& state, const AccountSettingsDto& settings) {
+void set_band(LiveState& state, const AccountSettingsDto& settings) {
     state.session.with([&](LiveSession* live) {
         if (!live || live->account_id != settings.account_id) return;
         live->conductor.set_levels(mix_levels(settings));
@@ -106,18 +108,18 @@ void set_band(AppState& state, const AccountSettingsDto& settings) {
 
 void choose_audio(AppState& state, const AccountSettingsDto& settings) {
     const auto soundfont = chosen(settings.soundfont_path);
-    if (const auto loaded =
-            state.audio.load_soundfont(soundfont ? Path(*soundfont) : state.paths.builtin_soundfont());
+    if (const auto loaded = state.live.audio.load_soundfont(
+            soundfont ? Path(*soundfont) : state.progress.paths.builtin_soundfont());
         !loaded)
         log::warn(log_target, "Could not load SoundFont: {}", loaded.error().text);
-    if (state.audio.is_headless()) return;
+    if (state.live.audio.is_headless()) return;
     const auto output = chosen(settings.audio_output_device);
-    if (const auto switched = state.audio.switch_output(output); !switched)
+    if (const auto switched = state.live.audio.switch_output(output); !switched)
         log::warn(log_target, "Could not switch audio output to {}: {}",
                   output ? fmt::format("'{}'", *output) : "the system's default", switched.error().text);
 }
 
-void choose_midi(AppState& state, const AccountSettingsDto& settings) {
+void choose_midi(LiveState& state, const AccountSettingsDto& settings) {
     const MidiStatus status = state.midi.status();
     const auto input = chosen(settings.midi_input_device);
     if (!settings.midi_manual_lock) {
@@ -135,7 +137,7 @@ void choose_midi(AppState& state, const AccountSettingsDto& settings) {
 }
 
 /// None, unless the account is the active one.
-std::optional<AccountSettingsDto> active_settings(AppState& state, const std::string& account_id) {
+std::optional<AccountSettingsDto> active_settings(ProgressState& state, const std::string& account_id) {
     if (state.active_account.id() != account_id) return {};
     const auto row = state.store.get_settings(account_id);
     if (row) return read_settings(*row);
@@ -155,17 +157,17 @@ void apply_account_settings(AppState& state, const std::string& account_id,
     static std::mutex sound_in_turn, devices_in_turn;
     {
         std::lock_guard lock(sound_in_turn);
-        const auto settings = active_settings(state, account_id);
+        const auto settings = active_settings(state.progress, account_id);
         if (!settings) return;
-        set_levels(state, *settings);
-        set_voices(state, *settings, before);
-        set_strings(state, *settings);
-        set_band(state, *settings);
+        set_levels(state.live, *settings);
+        set_voices(state.live, *settings, before);
+        set_strings(state.live, *settings);
+        set_band(state.live, *settings);
     }
     std::lock_guard lock(devices_in_turn);
-    if (const auto settings = active_settings(state, account_id)) {
+    if (const auto settings = active_settings(state.progress, account_id)) {
         choose_audio(state, *settings);
-        choose_midi(state, *settings);
+        choose_midi(state.live, *settings);
     }
 }
 

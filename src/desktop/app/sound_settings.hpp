@@ -1,8 +1,8 @@
 #pragma once
 // The one place where an account's settings become sound: volumes, voices, latency and devices.
 
-#include "desktop/api/settings.hpp"
 #include "perform/conductor.hpp"
+#include "progress/settings.hpp"
 
 namespace zorv {
 

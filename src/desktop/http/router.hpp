@@ -9,7 +9,8 @@
 //     router.get<InstrumentQuery>("/api/library/:account_id", [&](const Request&, InstrumentQuery query) { …
 //     });
 //
-// A handler returns a record, a json::Value or a Response, or a Result of one of them with ApiError.
+// A handler returns a record, a json::Value or a Response, or a Result of one of them with ApiError or
+// DbError.
 
 #include "base/json/json.hpp"
 #include "base/text.hpp"
@@ -111,8 +112,8 @@ template <class T> struct Unwrap {
 template <> struct Unwrap<Response> {
     static Response respond(Response value) { return value; }
 };
-template <class T> struct Unwrap<Result<T, ApiError>> {
-    static Response respond(Result<T, ApiError> result) {
+template <class T, class Error> struct Unwrap<Result<T, Error>> {
+    static Response respond(Result<T, Error> result) {
         return result ? Unwrap<T>::respond(std::move(*result)) : error_response(result.error());
     }
 };

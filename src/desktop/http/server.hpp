@@ -4,7 +4,7 @@
 
 #include "base/result.hpp"
 #include "desktop/http/site.hpp"
-#include "desktop/http/telemetry_feed.hpp"
+#include "live/telemetry_feed.hpp"
 
 #include <functional>
 #include <memory>

@@ -1,7 +1,7 @@
 #pragma once
 // A client that watches the live frames over a WebSocket. All of this happens on the server's I/O thread.
 
-#include "desktop/http/telemetry_feed.hpp"
+#include "live/telemetry_feed.hpp"
 
 #include <boost/beast/core/tcp_stream.hpp>
 #include <boost/beast/http/message.hpp>
