@@ -48,13 +48,24 @@ constexpr Row orch_straight[] = {
 constexpr Row orch_triplet[] = {
     {"...", "sss"}, {"l..", "lll"}, {"...", "lml"},
 };
+/// For one or two drums of any kind.
+constexpr Row few_straight[] = {
+    {"....", "H.HH"}, {"..H.", "H.L."}, {"L..H", "..H."}, {"H.L.", "H.HL"},
+};
+constexpr Row few_triplet[] = {
+    {"...", "H.H"}, {"..H", "H.L"}, {"H.L", "HHL"},
+};
 // clang-format on
 
+bool has_triplets(const BandPlan& plan, const PlanBar& bar) {
+    return bar.beats.back().compound || (plan.written.sw8 >= least_swing && !plays_evenly(plan));
+}
+
 Rows rows_for(const BandPlan& plan, const PlanBar& bar) {
-    const bool triplets = bar.beats.back().compound || plan.written.sw8 >= least_swing;
+    const bool triplets = has_triplets(plan, bar);
     switch (plan.style.fill) {
     case FillKind::Kit: return triplets ? Rows(kit_triplet) : kit_straight;
-    case FillKind::Jazz: return jazz_triplet;
+    case FillKind::Jazz: return plays_evenly(plan) ? Rows(kit_straight) : jazz_triplet;
     case FillKind::Brush: return triplets ? Rows(brush_triplet) : brush_straight;
     case FillKind::Hand: return triplets ? Rows(hand_triplet) : hand_straight;
     case FillKind::Orch: return triplets ? Rows(orch_triplet) : orch_straight;
@@ -84,6 +95,19 @@ std::optional<u8> key_of(char letter, const Style& style, std::span<const Lane* 
     for (const u8 key : letter == 'H' ? high : low)
         if (std::ranges::any_of(lanes, [&](const Lane* lane) { return lane->drum_key == key; })) return key;
     return {};
+}
+
+/// The higher or the lower of the bar's drums, whatever they are.
+std::optional<u8> own_drum(char letter, std::span<const Lane* const> lanes) {
+    constexpr u8 from_high[] = {76, 75, 54, 70, 56, 42, 85, 86, 62, 33, 39, 37, 27, 28, 29,
+                                38, 40, 48, 45, 63, 77, 64, 41, 84, 32, 36, 34, 35, 31};
+    std::optional<u8> found;
+    for (const u8 key : from_high)
+        if (std::ranges::any_of(lanes, [&](const Lane* lane) { return lane->drum_key == key; })) {
+            found = key;
+            if (letter == 'H') break;
+        }
+    return letter == '.' ? std::nullopt : found;
 }
 
 bool has_player_note(const BandRequest& request, u64 from, u64 until) {
@@ -130,8 +154,14 @@ private:
 
     void fill(std::size_t index, u64 channel, std::span<const Lane* const> lanes) {
         const PlanBar& bar = plan_.bars[index];
-        const Rows rows = rows_for(plan_, bar);
+        Rows rows = rows_for(plan_, bar);
         if (rows.empty()) return;
+        // Without the drums of its kind a band plays on those that it has.
+        const bool has_drums = std::ranges::any_of(rows, [&](const Row& row) {
+            return std::ranges::any_of(
+                row[1], [&](char letter) { return key_of(letter, plan_.style, lanes).has_value(); });
+        });
+        if (!has_drums) rows = has_triplets(plan_, bar) ? Rows(few_triplet) : few_straight;
         const Row& row = rows[plan_.chance.pick(rows.size(), Draw::FillRow, index)];
 
         // Two beats only where a phrase ends and the learner leaves them free.
@@ -145,7 +175,8 @@ private:
         for (std::size_t i = is_long ? 0 : 1; i < 2; ++i) {
             const PlanBeat& beat = bar.beats[beats - 2 + i];
             for (std::size_t step = 0; step < row[i].size(); ++step) {
-                const auto key = key_of(row[i][step], plan_.style, lanes);
+                const auto key =
+                    has_drums ? key_of(row[i][step], plan_.style, lanes) : own_drum(row[i][step], lanes);
                 const auto at = step_in_beat(plan_, beat, row[i].size(), step);
                 if (!key || !at) continue;
                 const f32 progress = static_cast<f32>(at->start - start) / static_cast<f32>(bar.end - start);

@@ -8,6 +8,15 @@ namespace zorv::band {
 
 namespace {
 
+/// Where the second eighth of a simple beat falls.
+f64 offbeat(const BandPlan& plan) {
+    const auto& asked = plan.request.swing_percent;
+    return asked ? clamp_finite(f64{*asked} / 100, 0.5, 0.75, 0.5) : plan.style.sw8;
+}
+
+/// Three steps in a simple beat are long and short. In even eighths there is no room for the middle one.
+bool has_middle_step(const BandPlan& plan) { return !plan.request.swing_percent || offbeat(plan) > 0.55; }
+
 /// Where a step begins, as a part of its beat; `count` is the end of the last one.
 f64 position(const BandPlan& plan, bool compound, std::size_t count, std::size_t index) {
     const f64 even = static_cast<f64>(index) / static_cast<f64>(count);
@@ -16,13 +25,11 @@ f64 position(const BandPlan& plan, bool compound, std::size_t count, std::size_t
         if (count == 2) return 2. / 3;
         return count == 4 ? static_cast<f64>(index) / 3 : even;
     }
-    const auto& asked = plan.request.swing_percent;
-    const f64 sw8 = asked ? clamp_finite(f64{*asked} / 100, 0.5, 0.75, 0.5) : plan.style.sw8;
-    const f64 sw16 = plan.style.sw16;
+    const f64 sw8 = offbeat(plan), sw16 = plan.style.sw16;
     switch (count) {
     case 2: return sw8;
-    case 3: { // long and short, the middle one halfway to the third
-        const f64 third = asked || plan.style.sw8 > 0.5 ? std::max(sw8, 0.5) : 2. / 3;
+    case 3: {
+        const f64 third = plan.request.swing_percent || plan.style.sw8 > 0.5 ? std::max(sw8, 0.5) : 2. / 3;
         return index == 1 ? third / 2 : third;
     }
     case 4:
@@ -71,9 +78,7 @@ PatternBeat without_offbeats(PatternBeat steps, const PatternBeat* before) {
 
 PatternBeat steps_for(const BandPlan& plan, const Lane& lane, const PlanBar& bar, std::size_t beat) {
     const PatternBeat& steps = written_steps(lane, bar, beat);
-    const auto& asked = plan.request.swing_percent;
-    const bool is_even = asked && *asked < 100 * least_swing && plan.written.sw8 >= least_swing;
-    if (!is_even || bar.beats[beat].compound) return steps;
+    if (!plays_evenly(plan) || bar.beats[beat].compound) return steps;
     return without_offbeats(steps, beat > 0 ? &written_steps(lane, bar, beat - 1) : nullptr);
 }
 
@@ -151,11 +156,18 @@ private:
 std::optional<Stretch> step_in_beat(const BandPlan& plan, const PlanBeat& beat, std::size_t count,
                                     std::size_t index) {
     if (beat.compound && count == 4 && index == 3) return {};
+    const bool skips = !beat.compound && count == 3 && !has_middle_step(plan);
+    if (skips && index == 1) return {};
     const auto tick = [&](std::size_t i) {
         return beat.tick +
                round_to<u64>(position(plan, beat.compound, count, i) * static_cast<f64>(beat.length));
     };
-    return Stretch{tick(index), tick(index + 1)};
+    return Stretch{tick(index), tick(index + (skips && index == 0 ? 2 : 1))};
+}
+
+bool plays_evenly(const BandPlan& plan) {
+    const auto& asked = plan.request.swing_percent;
+    return asked && *asked < 100 * least_swing && plan.written.sw8 >= least_swing;
 }
 
 bool is_active(const BandPlan& plan, const PlanBar& bar, const Lane& lane) {

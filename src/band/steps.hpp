@@ -12,6 +12,9 @@ struct Stretch {
 std::optional<Stretch> step_in_beat(const BandPlan& plan, const PlanBeat& beat, std::size_t count,
                                     std::size_t index);
 
+/// Whether a swinging band has to do without swing, because the learner plays even eighths.
+bool plays_evenly(const BandPlan& plan);
+
 /// Whether a lane of the bar's groove is among those that sound in the bar.
 bool is_active(const BandPlan& plan, const PlanBar& bar, const Lane& lane);
 /// Whether its pattern does: not in bars of other grooves, and not in the ending.

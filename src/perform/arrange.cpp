@@ -71,9 +71,10 @@ MetreClass metre_class(const BackingSpec& backing, const std::vector<u64>& bars)
     return static_cast<MetreClass>(std::ranges::max_element(counts) - counts.begin());
 }
 
-/// Full chords may change with every beat; a tune alone has room for two in a bar of four.
-std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector<u64>& bars,
-                                   bool has_chords) {
+/// Full chords may change with every beat; a tune alone has room for two in a bar of four or of six eighths,
+/// and for one more where its last note comes home.
+std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector<u64>& bars, bool has_chords,
+                                   u64 last_note) {
     std::vector<ChordSlot> slots;
     for (std::size_t i = 0; i + 1 < bars.size(); ++i) {
         const auto [tick, numerator, denominator] = metre_at(backing, bars[i]);
@@ -83,10 +84,16 @@ std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector
                  band::beats_of_bar(backing.ppqn, {{}, 0, numerator, denominator}))
                 if (beat.tick > 0 && bars[i] + beat.tick < bars[i + 1])
                     slots.push_back({bars[i] + beat.tick, false});
-        } else if (numerator == 4 && denominator == 4 && bars[i] + 2 * backing.ppqn < bars[i + 1]) {
-            slots.push_back({bars[i] + 2 * backing.ppqn, false});
+        } else if (const u64 half = numerator / 2u * beat_ticks({tick, numerator, denominator}, backing.ppqn);
+                   (numerator == 4 && denominator == 4) || (numerator == 6 && denominator == 8)) {
+            if (bars[i] + half < bars[i + 1]) slots.push_back({bars[i] + half, false});
         }
     }
+    const u64 last_bar = bars[bars.size() - 2];
+    const PlanMetre metre = metre_at(backing, last_bar);
+    const bool on_beat =
+        last_note > slots.back().start && (last_note - last_bar) % beat_ticks(metre, backing.ppqn) == 0;
+    if (!has_chords && on_beat) slots.push_back({last_note, false});
     return slots;
 }
 
@@ -194,7 +201,9 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
     const bool has_chords = keys >= 3;
     const bool has_sevenths =
         std::ranges::find(sevenths_belong_to, mood.name) != std::end(sevenths_belong_to);
-    Harmony harmony = find_harmony(score, {.slots = chord_slots(backing, bars, has_chords),
+    u64 last_note = 0;
+    for (const NoteEvent& note : score.notes) last_note = std::max(last_note, note.start_tick);
+    Harmony harmony = find_harmony(score, {.slots = chord_slots(backing, bars, has_chords, last_note),
                                            .end = bars.back(),
                                            .cost_within_bar = has_chords ? 0.3 : 0.75,
                                            .sevenths = has_sevenths});

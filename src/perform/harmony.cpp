@@ -207,6 +207,24 @@ f64 fit(const Candidate& candidate, const Heard& heard, const WeightOf& weight_o
     return score;
 }
 
+/// Home is reached from the dominant, if the notes before it can bear that.
+void lead_home(std::vector<u8>& path, const std::array<Candidate, candidate_count>& candidates, Key key,
+               const std::vector<Heard>& heard) {
+    constexpr f64 bearable = 1.5;
+    constexpr int fifth = 7;
+    const auto home = std::ranges::find_if(path.rbegin(), path.rend(), [&](u8 chord) {
+                          return candidates[chord].root != key.tonic;
+                      }).base();
+    if (home == path.begin() || home == path.end()) return;
+    const Heard& before = heard[static_cast<std::size_t>(home - path.begin()) - 1];
+    const WeightOf weight_of(before.weights);
+    const u8 dominant = static_cast<u8>((key.tonic + fifth) % 12 * shape_count); // a major triad
+    if (candidates[home[-1]].root != candidates[dominant].root &&
+        fit(candidates[dominant], before, weight_of) >
+            fit(candidates[home[-1]], before, weight_of) - bearable)
+        home[-1] = dominant;
+}
+
 } // namespace
 
 Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
@@ -230,8 +248,8 @@ Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
         const f64 moved = before[best] - (search.slots[slot].begins_bar ? 0.12 : search.cost_within_bar);
         for (u8 i = 0; i < candidate_count; ++i) {
             const bool is_tonic = candidates[i].root == key.tonic;
-            const f64 own = fit(candidates[i], heard[slot], weight_of) +
-                            (slot + 1 == heard.size() && is_tonic ? 0.25 : 0);
+            const f64 own =
+                fit(candidates[i], heard[slot], weight_of) + (slot + 1 == heard.size() && is_tonic ? 0.8 : 0);
             const bool stays = slot == 0 || before[i] >= moved;
             came_from[slot][i] = stays ? i : best;
             scores[i] = own + (slot == 0 ? (is_tonic ? 0.3 : 0) : stays ? before[i] : moved);
@@ -241,6 +259,8 @@ Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
     std::vector<u8> path(heard.size());
     u8 at = best_of(scores);
     for (u64 slot = heard.size(); slot-- > 0; at = came_from[slot][at]) path[slot] = at;
+
+    lead_home(path, candidates, key, heard);
 
     Harmony harmony;
     f64 total = 0;

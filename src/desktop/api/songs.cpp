@@ -6,6 +6,7 @@
 #include "core/hands.hpp"
 #include "core/midi_file.hpp"
 #include "core/musicxml.hpp"
+#include "core/upbeat.hpp"
 #include "core/parts.hpp"
 #include "core/xml.hpp"
 #include "curriculum/library.hpp"
@@ -99,7 +100,11 @@ Result<SongScore, ApiError> load_song(ProgressState& state, const LibrarySong& s
 
 Result<SongScore, ApiError> read_score(std::string_view format, std::string_view bytes,
                                        std::string_view title) {
-    if (format == "midi") return or_refuse(read_midi_bytes(bytes, title));
+    if (format == "midi") {
+        SongScore score = TRY(or_refuse(read_midi_bytes(bytes, title)));
+        set_upbeat(score, find_upbeat(score));
+        return score;
+    }
     if (format == "mxl") return or_refuse(read_mxl_bytes(bytes, title));
     if (format != "musicxml") return fail(bad_request(fmt::format("unsupported score format '{}'", format)));
     const std::size_t valid = valid_utf8_size(bytes);
