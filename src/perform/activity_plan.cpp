@@ -15,27 +15,37 @@ constexpr f64 weaker_by = 0.04; // for each lost concert, up to five of them
 constexpr u32 most_losses = 5;
 constexpr f64 most_rival_points = 800;
 
-/// Lines during the piece spread over it, at bars where no cue is near.
+/// Lines during the piece spread over it, at bars where no cue is near, best while the learner only listens.
 std::vector<PlacedLine> place_story(const LessonDesign& design, const Performance& performance,
                                     const std::vector<f64>& bar_starts_ms) {
     const auto is_during = [](const design::StoryLine& line) {
         return line.moment == design::Moment::During;
     };
-    const f64 count = static_cast<f64>(std::ranges::count_if(design.story, is_during));
     const auto is_quiet = [&](f64 time_ms) {
         return std::ranges::none_of(performance.cues, [&](const PerformanceCue& cue) {
             return std::abs(cue.at_ms - time_ms) < cue_distance_ms;
         });
     };
+    const auto is_free = [&](f64 time_ms) {
+        return std::ranges::none_of(performance.notes, [&](const PerformanceNote& note) {
+            return performance.tracks[note.track].role == TrackRole::Player && note.start_ms >= time_ms &&
+                   note.start_ms < time_ms + cue_distance_ms;
+        });
+    };
+    std::vector<f64> quiet, free;
+    std::ranges::copy_if(bar_starts_ms, std::back_inserter(quiet), is_quiet);
+    std::ranges::copy_if(quiet, std::back_inserter(free), is_free);
+    const std::vector<f64>& bars = !free.empty() ? free : !quiet.empty() ? quiet : bar_starts_ms;
+
+    const f64 count = static_cast<f64>(std::ranges::count_if(design.story, is_during));
     std::vector<PlacedLine> story;
     f64 number = 0;
     for (const design::StoryLine& line : design.story) {
         PlacedLine& placed = story.emplace_back(line.speaker, line.moment, line.text);
         if (!is_during(line)) continue;
         const f64 share_ms = ++number / (count + 1) * performance.duration_ms;
-        const auto bar = std::ranges::lower_bound(bar_starts_ms, share_ms);
-        const auto quiet = std::find_if(bar, bar_starts_ms.end(), is_quiet);
-        placed.at_ms = quiet != bar_starts_ms.end() ? *quiet : bar != bar_starts_ms.end() ? *bar : share_ms;
+        const auto distance = [&](f64 time_ms) { return std::abs(time_ms - share_ms); };
+        placed.at_ms = bars.empty() ? share_ms : std::ranges::min(bars, {}, distance);
     }
     return story;
 }

@@ -200,6 +200,22 @@ TEST(Judges, NobodyPassesByWaitingOrGuessing) {
         EXPECT_FALSE(is_passed(metric, runs, {true})) << "with as many wrong notes as right ones";
 }
 
+TEST(Story, IsToldWhileTheLearnerListens) {
+    SongScore score;
+    for (u32 bar = 0; bar < 8; ++bar) score.measures.push_back({.number = bar + 1, .start_ms = 2000.0 * bar});
+    LessonDesign design;
+    design.story = {{"bramble", design::Moment::During, "Look at me."}};
+    Performance performance;
+    performance.duration_ms = 16'000;
+    performance.tracks = {{.role = TrackRole::Player}, {.role = TrackRole::Rival}};
+    for (u32 beat = 0; beat < 32; ++beat) // Bramble has the third bar and the fourth
+        performance.notes.push_back({.track = beat / 8 == 1 ? u16{1} : u16{0}, .start_ms = 500.0 * beat});
+    const auto told_ms = [&] { return plan_activity(design, score, performance, 0).rules.story[0].at_ms; };
+    EXPECT_EQ(told_ms(), 4000);
+    performance.cues = {{.at_ms = 4000, .text = "My turn!"}};
+    EXPECT_EQ(told_ms(), 8000) << "in the middle: Bramble has said something already";
+}
+
 /// Sections of 2000 ms with four notes each; Bramble plays the second one.
 struct Concert : testing::Test {
     Concert() {
