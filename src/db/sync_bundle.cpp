@@ -38,6 +38,10 @@ PracticeLog join_count(const PracticeLog& log, const Account& other, WallDay tod
     return is_known ? log : PracticeLog{std::move(joined), {}, {}};
 }
 
+template <class Row> constexpr std::size_t columns_of = json::record_table<Row>.fields.size();
+static_assert(columns_of<Account> == 13 && columns_of<AccountSettings> == 14,
+              "say below what two machines make of the new column, then count it");
+
 void merge_account(Connection& db, Account account, const AccountSyncBundle& bundle, WallDay today) {
     const Account& other = bundle.account;
     account.xp = std::max({account.xp, other.xp, i64{0}});

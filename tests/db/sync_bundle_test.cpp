@@ -57,6 +57,40 @@ TEST_F(SyncBundle, TravelsAsJson) {
     EXPECT_EQ(json::compact(again), json::compact(merged));
 }
 
+TEST_F(SyncBundle, OfTheFirstVersionCanStillBeRead) {
+    constexpr std::string_view text = R"({"schema_version":1,"exported_at":"2025-03-10T08:00:00Z",
+        "account":{"id":"a","name":"Ada","username":null,"avatar_id":"fox","xp":500,"level":2,"coins":60,
+            "current_streak":3,"longest_streak":5,"last_practice_date":"2025-03-09","is_admin":false,
+            "created_at":"2025-01-01T08:00:00Z","last_active_at":"2025-03-10T08:00:00Z"},
+        "settings":{"account_id":"a","primary_instrument":"guitar","experience_level":"beginner",
+            "onboarding_completed":true,"midi_input_device":null,"audio_input_device":null,
+            "audio_output_device":null,"soundfont_name":null,"audio_latency_ms":0.0,"master_volume":0.85,
+            "metronome_volume":0.7,"theme":"dark","extra_json":{},"updated_at":"2025-03-10T08:00:00Z"},
+        "lesson_progress":[],"ratings":[],"shop_unlocks":[],"achievements":[]})";
+    const auto bundle = json::parse<AccountSyncBundle>(text);
+    ASSERT_TRUE(bundle) << bundle.error().text() << ": a new key needs Dflt, or learners can't move";
+    EXPECT_EQ(value_of(store->import_account(ada, *bundle, today)).account.xp, 500);
+}
+
+TEST_F(SyncBundle, TwoMachinesAgreeOnTheLastWeeklyTarget) {
+    for (const bool here_first : {true, false}) {
+        const std::string here = new_account("Ada"), there = new_account("Ada");
+        const auto wish = [&](const std::string& machine, u8 target) {
+            value_of(store->set_streak_prefs(machine, today, target, {}));
+        };
+        wish(here, 3);
+        wish(there, 5);
+        wish(there, 7);
+        const auto carry = [&](const std::string& from, const std::string& to) {
+            value_of(store->import_account(to, value_of(store->export_account(from)), today));
+        };
+        carry(here_first ? here : there, here_first ? there : here);
+        carry(here_first ? there : here, here_first ? here : there);
+        for (const std::string& machine : {here, there})
+            EXPECT_EQ(value_of(store->streak_for_account(machine, today)).weekly_target, 7);
+    }
+}
+
 TEST_F(SyncBundle, NeverTakesAnythingAway) {
     value_of(store->add_rewards(ada, 500, 5, *parse_day("2025-03-02")));
     const Account before = exported().account;

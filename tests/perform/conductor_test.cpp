@@ -195,5 +195,33 @@ TEST(Conductor, CountsInWhereverAPracticeBegins) {
     EXPECT_THAT(practice.ears.struck, testing::Not(IsEmpty())) << "before the checkpoint the band plays, too";
 }
 
+// Heard by a learner who waits for the first note: a bar of the piece's own metre, evenly, at its own speed.
+TEST(Conductor, CountsInABarAsThePieceGoesOn) {
+    struct Case {
+        u8 numerator, denominator;
+        f64 bar_ms;
+    };
+    for (const auto& [numerator, denominator, bar_ms] : {Case{4, 4, 2000}, {3, 4, 1500}, {6, 8, 1500}}) {
+        SongScore score = test::piece({{0, 60}, {bar_ms, 62}, {2 * bar_ms, 64}});
+        score.tempo_map = make_tempo_map(500, {}, {{0, numerator, denominator}}, {});
+        score.measures = score.tempo_map.measures(static_cast<u64>(3 * bar_ms));
+        BackingSpec plan = band(score);
+        plan.numerator = numerator;
+        plan.denominator = denominator;
+        plan.metres = {{0, numerator, denominator}};
+        const auto with_band = compose_backing({.score = score, .source = PracticePiece{plan}});
+        ASSERT_TRUE(with_band) << with_band.error();
+        for (const Performance& performance : {perform_score(score), *with_band}) {
+            const std::string metre = fmt::format("{}/{}", numerator, denominator);
+            EXPECT_NEAR(performance.count_in.bar_ms, bar_ms, 1) << metre;
+            const auto& clicks = performance.count_in.clicks;
+            ASSERT_GE(clicks.size(), 2U) << metre;
+            EXPECT_NEAR(clicks.front().at_ms, -bar_ms, 1) << metre;
+            const f64 step_ms = clicks[1].at_ms - clicks[0].at_ms;
+            EXPECT_NEAR(clicks.back().at_ms, -step_ms, 1) << metre;
+        }
+    }
+}
+
 } // namespace
 } // namespace zorv
