@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <numbers>
 #include <optional>
 #include <set>
 
@@ -148,4 +150,26 @@ TEST(Bank, SoundsAreDistinctAudibleAndInTune) {
         }
     }
     EXPECT_EQ(names.size(), 614u);
+}
+
+TEST(Bank, TwoVoicesOfOneHornDoNotSilenceEachOther) {
+    const SoundFont file(bank_bytes());
+    for (const auto& sample : file.samples) {
+        const auto is_like = [&](const char* name) { return sample.name.starts_with(name); };
+        if (!is_like("Horn") && !is_like("ReedO") && !is_like("Bando")) continue;
+        const f64 length = sample.loop_end - sample.loop_start;
+        const f64 periods = std::round(length * 440 * std::exp2((sample.root_key - 69) / 12.0) / sample.rate);
+        const auto power = [&](f64 harmonic) { // with the bins beside it, where voices beat
+            f64 sum = 0;
+            for (const int beat : {-2, -1, 0, 1, 2}) {
+                std::complex<f64> bin;
+                for (u32 i = sample.loop_start; i < sample.loop_end; ++i)
+                    bin += std::polar<f64>(file.points[i],
+                                           2 * std::numbers::pi * i * (harmonic * periods + beat) / length);
+                sum += std::norm(bin);
+            }
+            return sum;
+        };
+        EXPECT_GT(10 * std::log10(power(1) / power(2)), -6) << sample.name << ": its fundamental is gone";
+    }
 }

@@ -13,9 +13,13 @@ static Note sustain(const SustainedSpec& spec, int key) {
         if (hz > 0.4 * spec.sample_rate || hz > 12000) break;
         const f64 level = spec.spectrum(n, hz);
         const f64 attack = spec.attack_per_khz_s * hz / 1000 + spec.attack_s * std::exp2((60 - key) / 24.0);
+        const std::size_t first = partials.size();
         for (const f64 cents : spec.detune_cents) {
             const f64 bins = beats(hz, cents, spec.loop_length_s);
-            const f64 phase = chorus ? noise.phase() : n * 0.35;
+            f64 phase = chorus ? noise.phase() : n * 0.35;
+            // Two that don't beat against each other would stay apart for ever, or silence each other.
+            if (!ensemble && partials.size() > first && partials[first].detune_bins == bins)
+                phase = partials[first].phase;
             partials.push_back({hz, ensemble && cents != 0 ? 0.42 * level : level, phase, 0, attack, bins});
             if (spec.unison_level > 0)
                 for (const int side : {-1, 1})
