@@ -74,8 +74,12 @@ public:
         std::size_t next = units_.size(); // behind the furthest completed unit
         while (next > 0 && !is_completed(units_[next - 1], completed_)) --next;
         const f64 reached = std::max({reached_from(next), reached_without_design(), stated_});
-        next = std::max(next, start);
-        return {next_unit(next), rating(reached), next};
+        const std::size_t behind = std::max(next, start);
+        // An experienced learner may begin at the beginning all the same, and goes on there.
+        const bool began_at_start =
+            std::any_of(units_.begin() + static_cast<std::ptrdiff_t>(start), units_.end(),
+                        [&](const UnitDef& unit) { return completed_lessons(unit, completed_) > 0; });
+        return {next_unit(began_at_start ? behind : next), rating(reached), behind};
     }
 
 private:

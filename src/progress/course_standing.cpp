@@ -41,8 +41,15 @@ DbResult<CourseStanding> course_standing(ProgressState& state, std::string_view 
                                          InstrumentKind instrument) {
     const auto settings = TRY(state.store.get_settings(account_id));
     const CourseManifest& course = state.courses[instrument];
-    const auto completed = completed_lessons(TRY(state.store.list_lesson_progress(account_id)));
-    const TrailPosition position = trail_position(course, completed, settings.experience_level);
+    const auto progress = TRY(state.store.list_lesson_progress(account_id));
+    const auto completed = completed_lessons(progress);
+    // What a placement has heard counts more than what learners say of themselves.
+    const bool is_placed = std::ranges::any_of(progress, [&](const LessonProgress& row) {
+        const LessonDef* lesson = is_credited(row) ? state.courses.find_lesson(row.lesson_id) : nullptr;
+        return lesson && lesson->instrument == instrument;
+    });
+    const std::string_view experience = is_placed ? "" : std::string_view(settings.experience_level);
+    const TrailPosition position = trail_position(course, completed, experience);
     const f64 form = recent_form(state, account_id, instrument);
     CourseStanding standing{
         .place = course_place(course, position.unit),
@@ -51,7 +58,7 @@ DbResult<CourseStanding> course_standing(ProgressState& state, std::string_view 
         .recent_form = form,
     };
     standing.learned_skills =
-        learned_skills(course, static_cast<u32>(position.behind) + 1, completed, settings.experience_level);
+        learned_skills(course, static_cast<u32>(position.behind) + 1, completed, experience);
     for (const UnitDef& unit : course.units)
         for (const LessonDef& lesson : unit.lessons)
             standing.completed_lessons += completed.contains(lesson.id);

@@ -26,6 +26,13 @@ std::set<std::string> completed_lessons(const std::vector<LessonProgress>& progr
     return ids;
 }
 
+bool is_credited(const LessonProgress& lesson) {
+    // Older versions counted a credit as a take.
+    const bool is_old_credit = lesson.attempts == 1 && lesson.last_attempted_at == lesson.completed_at &&
+                               lesson.best_accuracy == 85 && lesson.best_score == 850;
+    return lesson.completed && (lesson.attempts == 0 || is_old_credit);
+}
+
 DbResult<void> unlock_open_lessons(ProgressState& state, std::string_view account_id) {
     const auto progress = TRY(state.store.list_lesson_progress(account_id));
     const CompletedLessons completed = completed_crowns(progress);

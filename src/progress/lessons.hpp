@@ -21,6 +21,8 @@ DbResult<const LessonDef*> find_open_lesson(ProgressState& state, const Account&
                                             std::string_view id);
 
 std::set<std::string> completed_lessons(const std::vector<LessonProgress>& progress);
+/// Completed by a placement: nobody has played it yet.
+bool is_credited(const LessonProgress& lesson);
 /// With the crown that each one has.
 CompletedLessons completed_crowns(const std::vector<LessonProgress>& progress);
 

@@ -54,7 +54,7 @@ PerformanceAttempt attempt_of(const PracticeRun& run, Instant time) {
 
 /// Takes from the summary what a lesson does not pay again.
 std::optional<ReplayInfoDto> pay_less(const LessonProgress& before, SessionSummary& summary) {
-    if (!before.completed || before.attempts == 0) return {}; // a placement's credit has paid nothing
+    if (!before.completed || is_credited(before)) return {};
     if (summary.coins_earned > 0) summary.coins_earned = std::max(summary.coins_earned / 2, 1U);
     ReplayInfoDto replay{
         .improved = summary.stars > before.stars ||

@@ -43,6 +43,12 @@ TEST_F(Learning, PlacesAndProfilesALearner) {
     EXPECT_EQ(placed["lessons_completed_by_placement"], json::Value(4));
     EXPECT_EQ(text(placed["next_lesson_id"]), "u3_l1");
     EXPECT_EQ(value("GET /api/competitive/" + ada + "/piano")["rating"]["rating_mu"], json::Value(1850.0));
+    const auto target = [&] {
+        return *value("GET /api/accounts/" + ada + "/skill-profile")["target_mu"].number();
+    };
+    const f64 placed_mu = target();
+    value("PUT /api/accounts/" + ada + "/settings", R"({"experience_level":"advanced"})");
+    EXPECT_EQ(target(), placed_mu) << "who was heard need not say how well they play";
     EXPECT_EQ(value(place, R"({"instrument":"piano","target_unit_order":99})")["placed_unit_order"],
               json::Value(4));
     EXPECT_EQ(value(place, R"({"instrument":"bass","target_unit_order":1})")["next_lesson_id"],
