@@ -81,14 +81,6 @@ ChordQuality simpler(ChordQuality quality) {
     }
 }
 
-/// Standard tuning or one that lies higher or lower as a whole.
-bool has_standard_shape(const GuitarTuning& tuning) {
-    constexpr u8 above[] = {0, 5, 10, 15, 19, 24};
-    const auto& open = tuning.open_midi;
-    return open.size() == 6 &&
-           std::ranges::equal(open, above, [&](u8 pitch, u8 step) { return pitch == open[0] + step; });
-}
-
 ChordShape open_shape(u8 root, ChordQuality quality, SkillSet skills) {
     for (const OpenShape& shape : open_shapes)
         if (shape.root == root && shape.quality == quality && skills.has(shape.taught))
@@ -131,9 +123,19 @@ ChordShape find_shape(const SketchChord& chord, const GuitarTuning& tuning) {
 
 } // namespace
 
+std::optional<int> semitones_up(const GuitarTuning& tuning) {
+    const auto& open = tuning.open_midi;
+    const auto& standard = default_tuning(InstrumentKind::Guitar).open_midi;
+    if (open.empty()) return {};
+    const int up = open.front() - standard.front();
+    const auto is_moved = [&](u8 pitch, u8 usual) { return pitch == usual + up; };
+    return std::ranges::equal(open, standard, is_moved) ? std::optional(up) : std::nullopt;
+}
+
 ChordShape chord_shape(const SketchChord& chord, SkillSet skills, const GuitarTuning& tuning) {
-    if (!has_standard_shape(tuning)) return find_shape(chord, tuning);
-    const auto root = static_cast<u8>((chord.root + 120 + e_string - tuning.open_midi[0]) % 12);
+    const auto up = semitones_up(tuning);
+    if (!up) return find_shape(chord, tuning);
+    const auto root = static_cast<u8>((chord.root + 120 - *up) % 12);
     for (const ChordQuality quality : {chord.quality, simpler(chord.quality)})
         if (auto shape = open_shape(root, quality, skills); !shape.empty()) return shape;
     if (!skills.has(Skill::Barre)) return {};

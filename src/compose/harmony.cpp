@@ -1,5 +1,6 @@
 #include "compose/harmony.hpp"
 
+#include "compose/chord_shapes.hpp"
 #include "compose/progressions.hpp"
 
 #include <algorithm>
@@ -80,6 +81,11 @@ KeyList minor_keys(const PieceRequest& request) {
     return {0};
 }
 
+/// Written with five flats to six sharps.
+Key moved(Key key, int semitones) {
+    return {static_cast<i8>((key.fifths + 7 * semitones + 125) % 12 - 5), key.minor};
+}
+
 std::vector<Key> known_keys(const PieceRequest& request, PracticeStyle style) {
     std::vector<Key> keys = first_keys(request);
     if (!keys.empty()) return keys;
@@ -93,6 +99,10 @@ std::vector<Key> known_keys(const PieceRequest& request, PracticeStyle style) {
     // On strings each sharp or flat takes a finger.
     if (!request.frozen && request.instrument != InstrumentKind::Piano && request.demand.pitch < 1000)
         std::erase_if(keys, [](Key key) { return std::abs(key.fifths) > 1; });
+    // What a guitarist knows are grips: on a guitar that is tuned lower, they give lower keys.
+    if (!request.frozen && request.instrument == InstrumentKind::Guitar)
+        if (const int up = semitones_up(request.tuning).value_or(0); up != 0)
+            for (Key& key : keys) key = moved(key, up);
     return keys;
 }
 

@@ -70,6 +70,20 @@ TEST(ComposedPiece, KeepsToWhatWasTaughtAndEndsAtHome) {
             }
 }
 
+TEST(ComposedPiece, HasChordsToChangeHoweverLowTheGuitarIsTuned) {
+    for (const char* tuning : {"standard", "half_step_down", "d_standard"})
+        for (const f64 rating : {1050, 1150, 1350})
+            for (u64 seed = 1; seed <= 5; ++seed) {
+                PieceRequest request = request_for(InstrumentKind::Guitar, rating, seed);
+                request.tuning = tuning_by_id(InstrumentKind::Guitar, tuning);
+                request.focus = WaveFocus::TransitionsAndChords;
+                std::map<u64, int> strings; // struck at once
+                for (const NoteEvent& note : compose_piece(request).score.notes) ++strings[note.start_tick];
+                EXPECT_TRUE(std::ranges::any_of(strings, [](const auto& at) { return at.second >= 3; }))
+                    << tuning << ' ' << rating << ", seed " << seed;
+            }
+}
+
 TEST(ComposedPiece, AimsAtTheDemandAndAtTheNotesToWorkIn) {
     for (const InstrumentKind instrument : all_instruments) {
         f64 easy = 0, hard = 0;
