@@ -80,8 +80,15 @@ void merge_extras(json::Value& extras, const json::Value& others, bool others_ar
     }
 }
 
-void merge_settings(Connection& db, AccountSettings settings, const AccountSettings& other) {
-    const bool other_is_newer = other.updated_at > settings.updated_at;
+/// Settings as old as their account were chosen by nobody: they give way, however new the account is.
+Instant chosen_at(const AccountSettings& settings, const Account& account) {
+    return settings.updated_at == account.created_at ? Instant::min() : settings.updated_at;
+}
+
+void merge_settings(Connection& db, const Account& account, const AccountSyncBundle& bundle) {
+    AccountSettings settings = require_settings(db, account.id);
+    const AccountSettings& other = bundle.settings;
+    const bool other_is_newer = chosen_at(other, bundle.account) > chosen_at(settings, account);
     if (other_is_newer) {
         settings.primary_instrument = other.primary_instrument;
         settings.experience_level = other.experience_level;
@@ -120,8 +127,9 @@ DbResult<AccountSyncBundle> Repository::export_account(std::string_view account_
 DbResult<AccountSyncBundle> Repository::import_account(std::string_view account_id,
                                                        const AccountSyncBundle& bundle, WallDay today) {
     return database_->write([&](Connection& db) {
-        merge_account(db, require_account(db, account_id), bundle, today);
-        merge_settings(db, require_settings(db, account_id), bundle.settings);
+        const Account account = require_account(db, account_id);
+        merge_account(db, account, bundle, today);
+        merge_settings(db, account, bundle);
         for (const LessonProgress& lesson : bundle.lesson_progress)
             if (!is_blank(lesson.lesson_id)) merge_lesson(db, account_id, lesson);
         for (const CompetitiveRating& rating : bundle.ratings)

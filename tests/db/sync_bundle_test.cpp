@@ -155,6 +155,15 @@ TEST_F(SyncBundle, SettingsFollowTheNewerSideButDevicesStay) {
               R"({"band":2,"midi_output_device":"here","onboarding_completed_piano":true,"tone":3})");
 }
 
+TEST_F(SyncBundle, SettingsThatNobodyChoseGiveWay) {
+    value_of(store->change_settings(ada, [](AccountSettings& row) { row.primary_instrument = "guitar"; }));
+    const std::string fresh = new_account("Ada"); // on a new machine, so that its defaults are the newest
+    const AccountSyncBundle untouched = value_of(store->export_account(fresh));
+    EXPECT_EQ(value_of(store->import_account(ada, untouched, today)).settings.primary_instrument, "guitar");
+    EXPECT_EQ(value_of(store->import_account(fresh, exported(), today)).settings.primary_instrument,
+              "guitar");
+}
+
 TEST_F(SyncBundle, ARatingComesFromTheSideWithMoreMatches) {
     CompetitiveRating stored = value_of(store->rating_or_default(ada, "piano"));
     stored.mu = 1300;
