@@ -42,7 +42,7 @@ std::string dense_midi() {
 }
 
 void ReadMidi(benchmark::State& state) {
-    platform::return_large_blocks(); // as the program does
+    platform::return_freed_memory(); // as the program does
     const std::string bytes = dense_midi();
     for (auto _ : state) benchmark::DoNotOptimize(read_midi_bytes(bytes, ""));
     state.SetBytesProcessed(static_cast<i64>(state.iterations() * bytes.size()));

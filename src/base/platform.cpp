@@ -23,7 +23,8 @@ std::error_code last_error() { return {errno, std::generic_category()}; }
 
 void keep_files_private() { ::umask(0077); }
 
-void return_large_blocks() {
+void return_freed_memory() {
+    ::mallopt(M_ARENA_MAX, 4); // each keeps some; with fewer, the threads that answer wait for each other
     ::mallopt(M_MMAP_THRESHOLD, 4 << 20);
     ::mallopt(M_TRIM_THRESHOLD, 16 << 20); // an answer of a megabyte would fault in page by page each time
 }

@@ -15,9 +15,9 @@ namespace zorv::platform {
 
 /// Files created from now on can be read by this user only.
 void keep_files_private();
-/// Large blocks of memory go back to the system when they are freed. Else each thread keeps its own for
-/// later: half a gigabyte after a few changes of the SoundFont.
-void return_large_blocks();
+/// Memory goes back to the system when it is freed. Else each thread keeps its own for later: half a gigabyte
+/// after a day of pages, or a few changes of the SoundFont.
+void return_freed_memory();
 /// Lets the system give this memory, which is still untouched, in large pages: to fill it first costs far
 /// less.
 void use_large_pages(void* begin, std::size_t size);

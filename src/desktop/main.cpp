@@ -139,7 +139,7 @@ int run(const Options& options) {
 
 int main(int argument_count, char** arguments) {
     zorv::platform::keep_files_private();
-    zorv::platform::return_large_blocks();
+    zorv::platform::return_freed_memory();
     std::signal(SIGPIPE, SIG_IGN); // who reads the log may end before us, as in ./run | tee log
     zorv::log::start();
     const auto wish = zorv::read_options({arguments + 1, arguments + argument_count});
