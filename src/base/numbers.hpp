@@ -35,8 +35,10 @@ template <std::integral T> T round_to(std::floating_point auto value) {
     return saturate<T>(std::round(value));
 }
 
-template <std::unsigned_integral T> constexpr T add_saturating(T a, T b) {
-    return b > std::numeric_limits<T>::max() - a ? std::numeric_limits<T>::max() : static_cast<T>(a + b);
+/// What is added is not negative.
+template <std::integral T> constexpr T add_saturating(T a, T b) {
+    T sum{};
+    return __builtin_add_overflow(a, b, &sum) ? std::numeric_limits<T>::max() : sum;
 }
 
 template <std::unsigned_integral T> constexpr T multiply_saturating(T a, T b) {

@@ -62,9 +62,8 @@ i32 level_for_xp(i64 xp) {
 }
 
 void pay(Account& account, i64 xp, i64 coins) {
-    if (__builtin_add_overflow(account.xp, xp, &account.xp)) account.xp = std::numeric_limits<i64>::max();
-    if (__builtin_add_overflow(account.coins, coins, &account.coins))
-        account.coins = std::numeric_limits<i64>::max();
+    account.xp = add_saturating(account.xp, xp);
+    account.coins = add_saturating(account.coins, coins);
     account.level = level_for_xp(account.xp);
 }
 

@@ -1,5 +1,6 @@
 #include "progress/match_record.hpp"
 
+#include "base/numbers.hpp"
 #include "db/repository.hpp"
 #include "engine/rating.hpp"
 #include "progress/course_standing.hpp"
@@ -73,8 +74,8 @@ DbResult<MatchRecordDto> record_match(ProgressState& state, PlayedMatch match) {
     rating.mu = record.mu_after = hold_tier(rating.mu, after.mu, losses);
     rating.rd = record.rd_after = after.rd;
     rating.vol = after.vol;
-    ++rating.matches_played;
-    ++(rating.*count);
+    for (i32* const counter : {&rating.matches_played, &(rating.*count)})
+        *counter = add_saturating(*counter, 1);
     return match_record(TRY(state.store.record_match(std::move(record), std::move(rating))));
 }
 

@@ -108,12 +108,12 @@ DbResult<std::vector<std::string>> record_lesson(ProgressState& state, const Pra
     row.best_accuracy = summary.accuracy_pct;
     row.best_score = summary.total_score;
     row.stars = summary.stars;
-    row.attempts = before.attempts + 1;
+    row.attempts = add_saturating(before.attempts, 1);
     row.last_attempted_at = time;
     if (summary.passed) {
         row.completed = true;
         row.completed_at = time;
-        row.crown_level = summary.accuracy_pct >= 96 ? 3 : std::clamp(before.crown_level + 1, 1, 3);
+        row.crown_level = summary.accuracy_pct >= 96 ? 3 : std::clamp(before.crown_level, 0, 2) + 1;
     }
     TRY(state.store.save_lesson_progress(run.account_id, {row}));
     if (!summary.passed) return std::vector<std::string>{};

@@ -333,6 +333,21 @@ TEST_F(Practice, TwoClicksOnDonePayALessonOnce) {
     }
 }
 
+TEST_F(Practice, CountsAsFarAsThereAreNumbers) {
+    constexpr i32 most = std::numeric_limits<i32>::max(); // as a bundle from elsewhere may say
+    LessonProgress row;
+    row.lesson_id = "u1_l1";
+    row.unlocked = true;
+    row.attempts = row.crown_level = most;
+    ASSERT_TRUE(state->progress.store.save_lesson_progress(ada, {row}));
+    value("POST /api/challenges/complete",
+          fmt::format(R"({{"account_id":"{}","lesson_id":"u1_l1","instrument":"piano","accuracy_pct":90,)"
+                      R"("notes_hit":9,"notes_total":9}})",
+                      ada));
+    EXPECT_EQ(value("GET /api/curriculum/piano?account_id=" + ada)["progress"]["u1_l1"]["attempts_count"],
+              json::Value(most));
+}
+
 TEST_F(Practice, GradesChallengesThatTheInterfaceRuns) {
     struct Case {
         const char* reported;
