@@ -282,6 +282,18 @@ void PracticeSession::set_free_regions(std::vector<FreeRegion> regions) {
     for (const FreeRegion& region : free_regions_) extend_duration(region.end_ms);
 }
 
+void PracticeSession::set_scratches(std::vector<f64> times_ms) {
+    scratches_ms_ = std::move(times_ms);
+    std::ranges::sort(scratches_ms_);
+}
+
+bool PracticeSession::is_free() const {
+    return std::ranges::any_of(free_regions_, [&](const FreeRegion& region) {
+        return playhead_ms_ >= region.start_ms - rules::free_margin_ms &&
+               playhead_ms_ <= region.end_ms + rules::free_margin_ms;
+    });
+}
+
 void PracticeSession::extend_duration(f64 duration_ms) {
     if (std::isfinite(duration_ms)) duration_ms_ = std::max(duration_ms_, duration_ms);
 }

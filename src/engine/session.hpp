@@ -49,6 +49,7 @@ struct ChordTarget {
     f64 time_ms{};
     std::vector<u8> pitches; // ascending, each once
     u64 first_index{};       // in note_results()
+    bool scratched = false;  // on damped strings: any stroke will do
 };
 
 /// How the player does so far.
@@ -87,6 +88,7 @@ public:
     void set_accompaniment(bool on) { config_.accompaniment_enabled = on; }
     void set_start_position(f64 start_ms); // restarts there
     void set_free_regions(std::vector<FreeRegion> regions);
+    void set_scratches(std::vector<f64> times_ms); // of steps on damped strings
     void extend_duration(f64 duration_ms); // never shortens
 
     const SessionConfig& config() const { return config_; }
@@ -97,6 +99,7 @@ public:
     bool finished() const { return finished_; }
     bool waiting() const { return waiting_; } // for the player, in wait mode
     bool counting_in() const;
+    bool is_free() const; // the player may play anything now
     f64 count_in_ms() const { return count_in_ms_; }
     f64 origin_ms() const { return origin_ms_; } // where playing began last, after the count-in
     u64 wrong_notes() const { return wrong_notes_; }
@@ -187,6 +190,7 @@ private:
     SessionConfig config_;
     Leniency leniency_;
     std::vector<FreeRegion> free_regions_;
+    std::vector<f64> scratches_ms_;
     f64 start_position_ms_{};
     f64 duration_ms_{};
 

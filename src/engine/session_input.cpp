@@ -290,11 +290,16 @@ std::optional<PracticeSession::Step> PracticeSession::step_to_strike(f64 before_
 
 std::vector<ChordTarget> PracticeSession::upcoming_steps(f64 lookahead_ms) const {
     std::vector<ChordTarget> targets;
-    auto step = step_to_strike(lookahead_ms, leniency_.missed_after(tempo()));
+    // A strum is known after its last string.
+    auto step =
+        step_to_strike(lookahead_ms, leniency_.missed_after(tempo()) + tempo().in_score(latency_));
     const u64 most = config_.mode == PracticeMode::Continuous ? 3 : 1;
     while (step && targets.size() < most &&
            (targets.empty() || step->time_ms <= playhead_ms_ + lookahead_ms)) {
-        targets.push_back({step->time_ms, list(step->pitches), step->first});
+        const auto scratch = std::ranges::lower_bound(scratches_ms_, step->time_ms - rules::jump_slack_ms);
+        const bool scratched =
+            scratch != scratches_ms_.end() && *scratch <= step->time_ms + rules::jump_slack_ms;
+        targets.push_back({step->time_ms, list(step->pitches), step->first, scratched});
         step = step_from(step->end);
     }
     return targets;

@@ -27,11 +27,14 @@ std::vector<f64> continued(std::span<const f64> past, std::size_t count) {
     std::vector<f64> ahead(past.begin(), past.end()), behind = ahead; // errors of both directions
     std::vector<f64> terms{1}, last;
     f64 power = 2 * energy(past) + 1e-20;
+    const f64 least = 1e-9 * power; // what is foreseen exactly leaves nothing but rounding
     for (std::size_t m = 1; m <= order; ++m) {
         const std::size_t length = past.size() - m;
         f64 *const a = &ahead[m], *const b = behind.data();
         power -= a[-1] * a[-1] + b[length] * b[length];
-        const f64 reflection = -2 * std::transform_reduce(a, a + length, b, 0.0) / power;
+        power = std::max(power, least);
+        const f64 reflection =
+            std::clamp(-2 * std::transform_reduce(a, a + length, b, 0.0) / power, -1.0, 1.0);
         for (std::size_t i = 0; i < length; ++i) {
             const f64 old = a[i];
             a[i] += reflection * b[i];

@@ -11,7 +11,7 @@ namespace {
 
 using Complex = std::complex<f64>;
 
-constexpr std::size_t most_partials = 22;
+constexpr std::size_t most_partials = 40;
 constexpr f64 highest_hz = 850;
 
 Complex times(Complex a, Complex b) {

@@ -2,6 +2,7 @@
 
 #include "base/enum_table.hpp"
 #include "core/note_names.hpp"
+#include "guitar/harmonic_fit.hpp"
 
 #include <bitset>
 #include <cmath>
@@ -188,10 +189,12 @@ public:
 
     bool is_played(const PluckFinder& finder, const PluckRecord& pluck) {
         if (chord_share_ < params_.chord_share) return false;
-        if (!is_new_ && !is_strummed_again(finder, pluck)) return false;
-        for (Tone& tone : tones_) listen_for(tone);
-        sort_tones();
-        return !has_foreign_note() && !is_contradicted() && is_strummed() && is_complete();
+        if (!is_new_) return is_strummed_again(finder, pluck) && is_heard();
+        if (is_heard()) return true;
+        // Struck again soon: strings that rang already are no news, but belong to it.
+        if (!is_strummed()) return false;
+        is_new_ = false;
+        return is_heard();
     }
 
     f64 cents() const { return cents_weight_ > 0 ? cents_sum_ / cents_weight_ : 0; }
@@ -236,7 +239,17 @@ private:
                finder.level_db() >= pluck.highest_before_db - 15 && changed_ >= needed;
     }
 
+    bool is_heard() {
+        heard_ = distinct_ = off_ = contradicted_ = {};
+        own_of_ = neighbour_of_ = {};
+        tones_heard_ = 0;
+        for (Tone& tone : tones_) listen_for(tone);
+        sort_tones();
+        return !has_foreign_note() && !is_contradicted() && is_strummed() && is_complete() && fits_best();
+    }
+
     void listen_for(Tone& tone) {
+        tone = {tone.pitch_class, tone.hz};
         int above = 0, below = 0; // harmonics with a neighbour on that side
         for (int h = 1; h <= 5 && h * tone.hz <= highest_harmonic_hz; ++h) {
             const f64 hz = h * tone.hz;
@@ -324,13 +337,41 @@ private:
         return fresh.count() >= 2;
     }
 
-    /// One pitch class may be missing after a while.
+    /// Each of its notes explains what sounds far better than a note a semitone beside it would: else the one
+    /// that tells major from minor is another, or has yet to be struck.
+    bool fits_best() const {
+        constexpr f64 most_ms = 100, least_gain = 0.002, most_beside = 0.6;
+        constexpr f64 semitone = 1.0594630943592953;
+        const auto most = static_cast<std::size_t>(most_ms * spectra_.rate / 1000);
+        const std::span samples(spectra_.samples);
+        HarmonicFit fit(samples.last(std::min(samples.size(), most)), spectra_.rate);
+        for (std::size_t c = 0; c < 12; ++c) {
+            if (!chord_.test(c)) continue;
+            std::vector<f64> others, moved;
+            for (const Tone& tone : tones_) (tone.pitch_class == c ? moved : others).push_back(tone.hz);
+            const auto explained_with = [&](f64 ratio) {
+                std::vector<f64> notes = others;
+                for (const f64 hz : moved) notes.push_back(ratio * hz);
+                return fit.explained_by(notes);
+            };
+            const f64 without = fit.explained_by(others), gain = explained_with(1) - without;
+            const f64 beside = std::max(explained_with(semitone), explained_with(1 / semitone)) - without;
+            if (heard_.test(c) ? gain < least_gain || beside > most_beside * gain : beside > gain)
+                return false;
+        }
+        return true;
+    }
+
+    /// One pitch class may be missing after a while, and soon when there are many.
     bool is_complete() const {
+        constexpr f64 rich_after_ms = 70, rich_share = 0.9;
+        const bool rich =
+            chord_.count() >= 4 && spectra_.duration_ms >= rich_after_ms && chord_share_ >= rich_share;
+        const bool may_miss =
+            rich || (chord_.count() >= 3 && spectra_.duration_ms >= params_.forgiven_after_ms &&
+                     chord_share_ >= params_.forgiven_share);
         const std::size_t missing = chord_.count() - heard_.count();
-        const bool forgiven = missing == 1 && is_new_ && chord_.count() >= 3 &&
-                              spectra_.duration_ms >= params_.forgiven_after_ms &&
-                              chord_share_ >= params_.forgiven_share;
-        return (missing == 0 || forgiven) &&
+        return (missing == 0 || (missing == 1 && is_new_ && may_miss)) &&
                static_cast<f64>(tones_heard_) >= params_.tones_heard * static_cast<f64>(tones_.size());
     }
 

@@ -22,10 +22,13 @@ template <class Measure> class Measured {
 public:
     template <class... Args>
     const Measure* operator()(const PluckRecord& pluck, const ThinnedSignal& signal, const Args&... args) {
-        auto place = std::ranges::find(entries_, std::optional(pluck.touched), &Entry::touched);
+        auto place = std::ranges::find_if(entries_, [&](const Entry& e) {
+            return e.touched == pluck.touched && e.released == pluck.released;
+        });
         if (place == entries_.end()) {
             place = entries_.begin() + static_cast<std::ptrdiff_t>(next_++ % most_plucks);
             place->touched = pluck.touched;
+            place->released = pluck.released;
             place->is_new = true;
         }
         if (std::exchange(place->is_new, false))
@@ -39,6 +42,7 @@ public:
 private:
     struct Entry {
         std::optional<u64> touched;
+        u64 released = 0;
         bool is_new = true, is_enough = false;
         Measure measure;
     };
@@ -198,7 +202,8 @@ std::vector<MatcherEvent> StringMatcher::evaluate(const GuitarDetection& now,
         return {report(*std::move(played))};
     std::vector<MatcherEvent> events;
     if (auto failed = failed_pluck()) events.push_back(*std::move(failed));
-    if (has_faded()) events.push_back({MatcherEvent::Kind::release});
+    if (const auto faded_ms = faded_at())
+        events.push_back({.kind = MatcherEvent::Kind::release, .onset_ms = *faded_ms});
     return events;
 }
 
@@ -239,18 +244,22 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
     };
     const f64 expected_since_ms =
         std::ranges::find(seen_, target.first_index, &Seen::step)->since_ms - early_ms;
+    if (target.scratched) {
+        const auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
+        return plucks.empty() ? std::nullopt : std::optional(played(plucks.back()->first.touched_ms, 0));
+    }
     if (calls_ % (chord ? 1 : ear_->rules.judged_every) == 0) {
         auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
         if (chord) std::ranges::reverse(plucks); // a strum begins with its first string
         for (PluckRecord* pluck : plucks) {
-            const auto [verdict, cents] =
-                ear_->judge(*pluck, target.pitches, ringing_before(*pluck), forgiveness_);
+            const auto [verdict, cents] = ear_->judge(chord ? pluck->as_strum() : *pluck, target.pitches,
+                                                      ringing_before(*pluck), forgiveness_);
             auto& [step, positive] = pluck->counts[place];
             if (std::exchange(step, target.first_index) != target.first_index) positive = 0;
             positive = verdict == Verdict::positive ? positive + 1 : 0;
             pluck->rejected = verdict == Verdict::negative;
             if (positive >= (chord ? 2 : ear_->rules.needed_in_row))
-                return played(chord ? pluck->touched_ms : pluck->time_ms, cents);
+                return played(chord ? pluck->first.touched_ms : pluck->time_ms, cents);
         }
     }
     if (target.pitches.size() == 1)
@@ -302,7 +311,7 @@ std::vector<PluckRecord*> StringMatcher::open_plucks(f64 after_ms) {
     std::vector<PluckRecord*> open;
     auto& plucks = ear_->finder.plucks;
     for (auto pluck = plucks.rbegin(); pluck != plucks.rend() && open.size() < most_plucks; ++pluck)
-        if (pluck->time_ms > after_ms) open.push_back(&*pluck);
+        if (pluck->time_ms > after_ms && pluck->first.touched_ms > strum_spent_ms_) open.push_back(&*pluck);
     return open;
 }
 
@@ -335,6 +344,7 @@ std::optional<MatcherEvent> StringMatcher::wrong_note(std::span<const ChordTarge
 
 MatcherEvent StringMatcher::report(MatcherEvent event) {
     played_until_ms_ = event.onset_ms + (event.notes.size() > 1 ? spent_after_chord_ms : spent_after_note_ms);
+    if (event.notes.size() > 1) strum_spent_ms_ = event.onset_ms;
     for (const u8 note : event.notes) reported_.push_back({note, event.onset_ms});
     for (PluckRecord& pluck : ear_->finder.plucks) pluck.judged |= pluck.time_ms <= played_until_ms_;
     sounding_db_ = ear_->finder.level_db();
@@ -354,18 +364,19 @@ std::optional<MatcherEvent> StringMatcher::failed_pluck() {
     return {};
 }
 
-bool StringMatcher::has_faded() {
-    if (!sounding_db_) return false;
+/// When what was reported last fell silent, once that is sure.
+std::optional<f64> StringMatcher::faded_at() {
+    if (!sounding_db_) return {};
     const f64 level_db = ear_->finder.level_db();
     sounding_db_ = std::max(*sounding_db_, level_db);
     if (level_db >= ear_->finder.gate_db() && level_db >= *sounding_db_ - 22) {
         fading_since_ms_.reset();
-        return false;
+        return {};
     }
     if (!fading_since_ms_) fading_since_ms_ = now_ms_;
-    if (now_ms_ - *fading_since_ms_ < ear_->rules.fading_ms) return false;
+    if (now_ms_ - *fading_since_ms_ < ear_->rules.fading_ms) return {};
     sounding_db_.reset();
-    return true;
+    return *fading_since_ms_ - ear_->finder.level_lag_ms();
 }
 
 } // namespace zorv

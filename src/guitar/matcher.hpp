@@ -18,7 +18,7 @@ struct MatcherEvent {
     };
     Kind kind{};
     std::vector<u8> notes{};
-    f64 onset_ms{}; // in the time of the detections
+    f64 onset_ms{}; // or when it ended, in the time of the detections
     f64 cents{};    // out of tune
 };
 
@@ -69,7 +69,7 @@ private:
     std::optional<MatcherEvent> free_note();
     std::optional<MatcherEvent> wrong_note(std::span<const ChordTarget> targets);
     std::optional<MatcherEvent> failed_pluck();
-    bool has_faded();
+    std::optional<f64> faded_at();
     MatcherEvent report(MatcherEvent event);
     bool was_reported(u8 note, f64 before_ms) const;
 
@@ -84,8 +84,9 @@ private:
     std::optional<Reported> ended_; // the note of the last run that was no mere moment
     std::vector<Seen> seen_;        // the steps among the targets
     std::optional<u64> first_step_, played_step_;
-    f64 played_until_ms_ = 0;                          // plucks up to then are spent
-    std::vector<Reported> reported_;                   // newest last
+    f64 strum_spent_ms_ = -1;        // the strings of a strum up to then belong to a chord that was taken
+    f64 played_until_ms_ = 0;        // plucks up to then are spent
+    std::vector<Reported> reported_; // newest last
     std::optional<f64> sounding_db_, fading_since_ms_; // of what was reported last: its highest level
 };
 

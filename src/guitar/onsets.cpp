@@ -9,7 +9,8 @@ namespace zorv {
 namespace {
 
 constexpr f64 remembered_ms = 330;
-constexpr f64 one_pluck_ms = 40; // pick and string are heard apart, and are one
+constexpr f64 one_pluck_ms = 40;  // pick and string are heard apart, and are one
+constexpr f64 same_strum_ms = 95; // from string to string
 
 } // namespace
 
@@ -69,6 +70,9 @@ void PluckFinder::add(PluckRecord onset) {
     } else {
         onset.undisturbed_since = last_released_;
     }
+    const bool strums = !plucks.empty() && onset.time_ms - plucks.back().time_ms < same_strum_ms;
+    onset.first = strums ? plucks.back().first
+                         : PluckRecord::First{onset.touched, onset.undisturbed_since, onset.touched_ms};
     plucks.push_back(std::move(onset));
 }
 

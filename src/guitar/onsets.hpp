@@ -43,6 +43,19 @@ struct PluckRecord {
         int positive = 0;
     };
     std::array<Count, 4> counts{};
+
+    /// The first string of a strum, or this one.
+    struct First {
+        u64 touched{}, undisturbed_since{};
+        f64 touched_ms{};
+    } first{};
+    /// All strings up to this one, taken for one pluck.
+    PluckRecord as_strum() const {
+        PluckRecord strum = *this;
+        strum.touched = first.touched;
+        strum.undisturbed_since = first.undisturbed_since;
+        return strum;
+    }
 };
 
 class PluckFinder {
@@ -57,6 +70,10 @@ public:
     /// What is quieter is no playing: the gate, or what hums and hisses.
     f64 gate_db() const;
     f64 level_db() const;
+    /// So much later than the sound does the level fall.
+    f64 level_lag_ms() const {
+        return hop_ms * static_cast<f64>(rules_.level_hops + rules_.recent_levels - 2);
+    }
 
     std::deque<PluckRecord> plucks; // of the last 330 ms, oldest first
 

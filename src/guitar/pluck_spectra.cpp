@@ -23,6 +23,9 @@ bool PluckSpectra::measure(const ThinnedSignal& sound, const PluckRecord& pluck)
     bin_hz = sound.rate() / size;
     duration_ms = 1000 * static_cast<f64>(stretches->length) / sound.rate();
     foresees = stretches->foresees;
+    const auto heard = stretches->sound(sound, 0);
+    samples.assign(heard.begin(), heard.end());
+    rate = sound.rate();
     transform(stretches->sound(sound, 0), now_);
     transform(stretches->sound(sound, 1), then_);
     if (foresees) transform(stretches->sound(sound, 2), earlier_);

@@ -44,6 +44,8 @@ public:
     std::vector<f64> after, before;
     std::vector<f64> fresh; // what is neither from before nor goes on as it did
     std::vector<Peak> peaks;
+    std::vector<f64> samples; // since the pluck
+    f64 rate = 0;
 };
 
 } // namespace zorv

@@ -7,7 +7,7 @@
 namespace zorv {
 
 ThinnedSignal::ThinnedSignal(f64 highest_hz, std::size_t every)
-    : every_(every), kept_(static_cast<std::size_t>(string_rate) / every),
+    : every_(every), kept_(static_cast<std::size_t>(1.5 * string_rate) / every),
       rate_(string_rate / static_cast<f64>(every)), first_(Biquad::low_pass(highest_hz, 0.541, string_rate)),
       second_(Biquad::low_pass(highest_hz, 1.307, string_rate)) {
     values_.reserve(2 * kept_);

@@ -42,9 +42,9 @@ void press(LiveState& state, const PlayedNote& note) {
     if (note.graded) grade(state, event, note.ago_ms);
 }
 
-void release(LiveState& state, u8 pitch) {
+void release(LiveState& state, u8 pitch, f64 ago_ms) {
     state.audio.send(SynthCommand::note_off(player_channel, pitch));
-    grade(state, state.input.follow(pitch, 0, state.clock_ms()));
+    grade(state, state.input.follow(pitch, 0, state.clock_ms() - ago_ms), ago_ms);
 }
 
 void hold_pedal(LiveState& state, bool down) {

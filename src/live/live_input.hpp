@@ -24,7 +24,7 @@ struct PlayedNote {
 };
 
 void press(LiveState& state, const PlayedNote& note);
-void release(LiveState& state, u8 pitch);
+void release(LiveState& state, u8 pitch, f64 ago_ms = 0);
 void hold_pedal(LiveState& state, bool down);
 /// Anything that comes from a keyboard.
 void hear(LiveState& state, const MidiInput& input);

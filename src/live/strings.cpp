@@ -20,6 +20,7 @@ constexpr f64 lookahead_ms = 170; // players are early, too
 struct Practice {
     std::optional<InstrumentKind> instrument; // none while nobody practises
     std::vector<ChordTarget> targets;
+    bool grades = false; // what is played now
 };
 
 Practice practice_of(LiveState& state) {
@@ -27,8 +28,10 @@ Practice practice_of(LiveState& state) {
         if (!live) return {};
         const bool listens = live->instrument != InstrumentKind::Piano && live->is_playing() &&
                              !live->free_play && !live->session.finished();
-        return {live->instrument,
-                listens ? live->session.upcoming_steps(lookahead_ms) : std::vector<ChordTarget>{}};
+        if (!listens) return {live->instrument};
+        auto targets = live->session.upcoming_steps(lookahead_ms);
+        const bool grades = !targets.empty() || live->session.is_free();
+        return {live->instrument, std::move(targets), grades};
     });
 }
 
@@ -40,7 +43,7 @@ u8 softened(u8 velocity, f32 gain) {
 } // namespace
 
 bool Strings::hear(std::span<const f32, string_hop> samples, bool live) {
-    const auto [practised, targets] = practice_of(state_);
+    const auto [practised, targets, grades] = practice_of(state_);
     follow_settings();
     follow_instrument(practised.value_or(settings_.instrument));
     analyser_->set_gate_db(gate_db);
@@ -48,7 +51,7 @@ bool Strings::hear(std::span<const f32, string_hop> samples, bool live) {
     const GuitarDetection& now = analyser_->analyse(samples);
     const auto events = matcher_.evaluate(now, targets);
     show(now);
-    for (const MatcherEvent& event : events) play(event, now, live, !targets.empty());
+    for (const MatcherEvent& event : events) play(event, now, live, grades);
     return !held_.empty();
 }
 
@@ -105,7 +108,8 @@ void Strings::show(const GuitarDetection& now) {
 
 void Strings::play(const MatcherEvent& event, const GuitarDetection& now, bool live, bool graded) {
     using Kind = MatcherEvent::Kind;
-    if (event.kind == Kind::release) return release_all();
+    const f64 ago_ms = live ? now.time_ms - event.onset_ms : 0;
+    if (event.kind == Kind::release) return release_all(ago_ms);
     {
         std::lock_guard lock(mutex_);
         if (event.kind == Kind::muted || event.kind == Kind::buzz) {
@@ -117,7 +121,7 @@ void Strings::play(const MatcherEvent& event, const GuitarDetection& now, bool l
         tuner_.last_note_midi = event.notes.front();
         tuner_.last_pluck_quality = "clean";
     }
-    release_all();
+    release_all(ago_ms);
     held_ = event.notes;
     if (!has_strings_) return;
     const u8 velocity = velocity_of(now.rms_db);
@@ -129,15 +133,15 @@ void Strings::play(const MatcherEvent& event, const GuitarDetection& now, bool l
         press(state_, {.pitch = pitch,
                        .velocity = velocity,
                        .cents = event.cents,
-                       .ago_ms = live ? now.time_ms - event.onset_ms : 0,
+                       .ago_ms = ago_ms,
                        .audible = false,
                        .graded = graded});
     }
 }
 
-void Strings::release_all() {
+void Strings::release_all(f64 ago_ms) {
     for (const u8 pitch : std::exchange(held_, {}))
-        if (has_strings_) release(state_, pitch);
+        if (has_strings_) release(state_, pitch, ago_ms);
 }
 
 void Strings::set_monitor(const MonitorSettings& settings) {

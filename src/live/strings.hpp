@@ -51,7 +51,7 @@ private:
     void follow_instrument(InstrumentKind played);
     void show(const GuitarDetection& now);
     void play(const MatcherEvent& event, const GuitarDetection& now, bool live, bool graded);
-    void release_all();
+    void release_all(f64 ago_ms = 0);
     void send_monitor();
 
     LiveState& state_;

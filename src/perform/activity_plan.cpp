@@ -139,6 +139,7 @@ ActivityPlan plan_activity(const LessonDesign& design, const SongScore& score, c
     plan.free = performance.free;
     plan.stops = performance.stops;
     plan.drop_outs = performance.drop_outs;
+    plan.scratches_ms = performance.scratches_ms;
     plan.cues = performance.cues;
     plan.sections = performance.sections;
     plan.duration_ms = performance.duration_ms;
@@ -151,6 +152,7 @@ void prepare(PracticeSession& session, const ActivityPlan& plan) {
     std::vector<FreeRegion> free;
     for (const FreeWindow& window : plan.free) free.push_back({window.start_ms, window.end_ms});
     session.set_free_regions(std::move(free));
+    session.set_scratches(plan.scratches_ms);
     session.extend_duration(plan.duration_ms);
     if (plan.checkpoint) session.set_start_position(plan.checkpoint->start_ms);
 }

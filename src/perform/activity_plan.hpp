@@ -22,6 +22,7 @@ struct ActivityPlan {
     std::vector<Echo> echoes;
     std::vector<FreeWindow> free;
     std::vector<Span> stops, drop_outs;
+    std::vector<f64> scratches_ms;
     std::vector<PerformanceCue> cues;
     std::vector<PerformanceSection> sections;
     std::vector<f64> bar_starts_ms;

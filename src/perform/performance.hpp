@@ -141,6 +141,7 @@ struct Performance {
     std::vector<FreeWindow> free;
     std::vector<PerformanceCue> cues;
     std::vector<Span> stops;
+    std::vector<f64> scratches_ms; // strokes on damped strings; the interface has them in the design
     std::vector<PerformanceSection> sections;
     std::string style_id;
     u64 seed{};

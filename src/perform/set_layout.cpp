@@ -54,6 +54,8 @@ void lay_out_set(Performance& performance, const PlannedScore& planned, const de
         performance.cues.push_back({planned.ms(planned.bar_tick(cue.bar)), cue.bar, cue.text, cue.speaker});
     for (const auto& [tick, duration] : set.stops)
         performance.stops.push_back({planned.ms(tick), planned.ms(tick + duration)});
+    for (const design::NoteMark& mark : set.marks)
+        if (mark.mark == "x") performance.scratches_ms.push_back(planned.ms(mark.tick));
     for (const design::ConcertSection& section : set.sections) {
         const auto [start_ms, end_ms] = planned.span_of(section.start_bar, section.end_bar);
         performance.sections.push_back(

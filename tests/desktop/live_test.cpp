@@ -485,14 +485,19 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
     wait_until([&] { return state->live.input.held().pitches.empty(); });
     EXPECT_EQ(state->live.strings.tuner().last_note_midi, 59) << "with another tuning";
 
-    auto live = std::make_unique<LiveSession>(
-        std::make_shared<const SongScore>(test::piece({{0, 45}, {1000, 52}}, InstrumentKind::Guitar)),
-        SessionConfig{.mode = PracticeMode::WaitForNotes, .metronome_enabled = false, .count_in_bars = 0});
-    live->instrument = InstrumentKind::Guitar;
-    live->started = true;
-    LiveSession* session = live.get();
-    replace_session(state->live, std::move(live));
-    advance(*session, 10);
+    const auto practise = [&](SongScore score, PracticeMode mode) {
+        auto live = std::make_unique<LiveSession>(
+            std::make_shared<const SongScore>(std::move(score)),
+            SessionConfig{.mode = mode, .metronome_enabled = false, .count_in_bars = 0});
+        live->instrument = InstrumentKind::Guitar;
+        live->started = true;
+        LiveSession* session = live.get();
+        replace_session(state->live, std::move(live));
+        advance(*session, 10);
+        return session;
+    };
+    LiveSession* session =
+        practise(test::piece({{0, 45}, {1000, 52}}, InstrumentKind::Guitar), PracticeMode::WaitForNotes);
     for (const int note : {45, 47, 52}) {
         pluck(note);
         wait_until([&] { return state->live.input.held().pitches.empty(); });
@@ -501,6 +506,14 @@ TEST_F(Live, APluckedStringIsHeardShownAndGraded) {
     state->live.session.with([](const LiveSession* played) {
         EXPECT_EQ(played->session.status().hits, 2u);
         EXPECT_TRUE(played->session.finished());
+    });
+
+    session = practise(test::piece({{9000, 45}}, InstrumentKind::Guitar), PracticeMode::Continuous);
+    session->session.set_free_regions({{0, 5000}});
+    pluck(52);
+    wait_until([&] { // what is made up in free bars counts, too: its beginning and its end
+        return state->live.session.with(
+            [](const LiveSession* free) { return free->session.input_log().size() == 2; });
     });
 }
 

@@ -11,6 +11,7 @@ namespace zorv::test {
 struct PlayedStep {
     f64 at_ms;
     std::vector<u8> expected;
+    bool scratched = false;
 };
 
 struct Heard {
@@ -20,14 +21,13 @@ struct Heard {
 };
 
 /// Steps appear and are missed as in a lesson that does not wait. Without steps it is free playing.
-inline std::vector<Heard> listen(const StringSound& sound, const std::vector<Stroke>& strokes, f64 length_ms,
-                                 const std::vector<PlayedStep>& steps = {},
+inline std::vector<Heard> listen(std::span<const f32> samples, InstrumentKind instrument,
+                                 const std::vector<PlayedStep>& steps,
                                  Forgiveness forgiveness = Forgiveness::Standard) {
     constexpr f64 early_ms = 170, late_ms = 330;
-    const auto samples = StringModel(sound).play(strokes, length_ms);
     GuitarDsp analyser;
     StringMatcher matcher;
-    matcher.set_instrument(sound.instrument, default_tuning(sound.instrument));
+    matcher.set_instrument(instrument, default_tuning(instrument));
     matcher.set_forgiveness(forgiveness);
     std::vector<bool> played(steps.size());
     std::vector<Heard> heard;
@@ -37,8 +37,7 @@ inline std::vector<Heard> listen(const StringSound& sound, const std::vector<Str
         for (u64 k = 0; k < steps.size() && targets.size() < 3 && steps[k].at_ms - early_ms <= now.time_ms;
              ++k)
             if (!played[k] && steps[k].at_ms + late_ms >= now.time_ms)
-                targets.push_back(
-                    {.time_ms = steps[k].at_ms, .pitches = steps[k].expected, .first_index = k});
+                targets.push_back({steps[k].at_ms, steps[k].expected, k, steps[k].scratched});
         for (MatcherEvent& event : matcher.evaluate(now, targets)) {
             std::optional<u64> step;
             if (event.kind == MatcherEvent::Kind::target_played)
@@ -48,6 +47,11 @@ inline std::vector<Heard> listen(const StringSound& sound, const std::vector<Str
         }
     }
     return heard;
+}
+inline std::vector<Heard> listen(const StringSound& sound, const std::vector<Stroke>& strokes, f64 length_ms,
+                                 const std::vector<PlayedStep>& steps = {},
+                                 Forgiveness forgiveness = Forgiveness::Standard) {
+    return listen(StringModel(sound).play(strokes, length_ms), sound.instrument, steps, forgiveness);
 }
 
 } // namespace zorv::test

@@ -1,4 +1,5 @@
 #include "guitar/listening.hpp"
+#include "guitar/test_pluck.hpp"
 
 #include <gmock/gmock.h>
 
@@ -21,6 +22,13 @@ struct Playing {
     std::vector<std::vector<u8>> expected;
     std::vector<u64> taken;
 };
+
+std::vector<u64> taken(const std::vector<test::Heard>& all) {
+    std::vector<u64> steps;
+    for (const test::Heard& heard : all)
+        if (heard.step) steps.push_back(*heard.step);
+    return steps;
+}
 
 std::vector<u64> taken_steps(const Playing& playing, u32 seed) {
     std::vector<Stroke> strokes = playing.strokes;
@@ -116,6 +124,40 @@ TEST(StringMatcher, TakesAStrummedChordButNotAnother) {
     EXPECT_NEAR(heard.front().event.onset_ms, 500, 15);
 }
 
+TEST(StringMatcher, WaitsForTheThirdOfASlowStrum) {
+    const std::vector<u8> e_major = {40, 47, 52, 56, 59, 64}, e_minor = {40, 47, 52, 55, 59, 64};
+    for (const f64 apart_ms : {9, 45})
+        for (const auto& [played, other] : {std::pair(e_major, e_minor), std::pair(e_minor, e_major)}) {
+            std::vector<Stroke> strokes;
+            for (std::size_t i = 0; i < played.size(); ++i)
+                strokes.push_back({500 + apart_ms * static_cast<f64>(i), i, played[i]});
+            const auto heard = listen({}, strokes, 1100, {{500, played}, {1000, {45}}});
+            ASSERT_EQ(heard.size(), 1u) << apart_ms << ": its last strings are no notes of their own";
+            EXPECT_EQ(heard[0].step, 0u);
+            EXPECT_NEAR(heard[0].event.onset_ms, 500, 15);
+            EXPECT_THAT(taken(listen({}, strokes, 1100, {{500, other}})), IsEmpty()) << apart_ms;
+        }
+}
+
+TEST(StringMatcher, TakesAnyStrokeForAScratch) {
+    std::vector<Stroke> strokes;
+    for (const f64 at_ms : {500, 800})
+        for (std::size_t i = 1; i < 5; ++i)
+            strokes.push_back({at_ms + 6.0 * static_cast<f64>(i), i, 50, Touch::dead});
+    const std::vector<PlayedStep> steps = {{500, {45, 52, 57}, true}, {800, {45, 52, 57}, true}};
+    EXPECT_THAT(taken(listen({}, strokes, 1200, steps)), ElementsAre(0, 1));
+}
+
+TEST(StringMatcher, TakesNoOtherNoteFromABassWithoutNoise) {
+    std::vector<f32> samples(24000);
+    for (const auto& [note, seconds] : {std::pair(36, 1.0), {47, 0.3}, {40, 1.0}}) {
+        const auto pluck = render_test_pluck(midi_to_frequency(note), seconds, string_rate, 0.72f, 1);
+        samples.insert(samples.end(), pluck.begin(), pluck.end());
+        samples.resize(samples.size() + 1200);
+    }
+    EXPECT_THAT(taken(listen(samples, bass, {{1900, {30}}})), IsEmpty());
+}
+
 TEST(StringMatcher, HearsAGuitarWithoutItsLowestFundamentals) {
     const test::StringSound thin{.thin_below_hz = 260};
     const std::vector<u8> g_major = {43, 47, 50, 55, 59, 67};
@@ -144,8 +186,12 @@ TEST(StringMatcher, NamesFreePlayingAndTellsWhenItEnds) {
                                          {1300, 4, 0, Touch::stop},
                                          {1700, 1, 48, Touch::dead}};
     std::vector<std::pair<Kind, std::vector<u8>>> events;
-    for (const auto& heard : listen({}, strokes, 2300))
+    for (const auto& heard : listen({}, strokes, 2300)) {
         events.emplace_back(heard.event.kind, heard.event.notes);
+        if (heard.event.kind == Kind::release) {
+            EXPECT_NEAR(heard.event.onset_ms, 1300, 35);
+        }
+    }
     EXPECT_THAT(events, ElementsAre(std::pair(Kind::note_played, std::vector<u8>{64}),
                                     std::pair(Kind::note_played, std::vector<u8>{59}),
                                     std::pair(Kind::release, std::vector<u8>{}),
