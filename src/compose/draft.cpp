@@ -26,10 +26,10 @@ constexpr EnumTable<PracticeStyle, TempoRange> tempo_ranges{
 f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, Dice& dice) {
     constexpr EnumTable<WaveFocus, f64> by_focus{{1, 0.92, 1.04, 0.94, 0.9}};
     const auto [slow, fast] = tempo_ranges[setting.style];
-    const f64 t = std::clamp((aim.rhythm - 900) / 1000, 0.0, request.frozen ? 1 : 1.25);
+    const f64 t = std::clamp((aim.rhythm - 900) / 1000, 0.0, request.frozen ? 1 : 1.5);
     f64 bpm = (slow + t * (fast - slow)) * by_focus[request.focus] *
               dice.real_closed(request.frozen ? 0.96 : 0.84, 1.05);
-    if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, 124.0);
+    if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, request.frozen ? 124.0 : 160.0);
     return std::round(std::clamp(bpm, 64.0, aim.rhythm < 1000 ? 74.0 : 160.0));
 }
 
@@ -179,8 +179,12 @@ Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDiff
     constexpr EnumTable<InstrumentKind, Write> instruments{{piano_part, guitar_part, bass_part}};
     Dice dice(seed);
     const f64 bpm = choose_tempo(request, setting, aim, dice);
-    Sketch sketch{
-        .request = request, .aim = aim, .style = setting.style, .metre = setting.metre, .feel = setting.feel};
+    Sketch sketch{.request = request,
+                  .aim = aim,
+                  .style = setting.style,
+                  .metre = setting.metre,
+                  .feel = setting.feel,
+                  .form = setting.form};
     sketch.phrases = plan_phrases(phrase_count(request, setting), setting.style, request, dice);
     if (request.echo) plan_calls(sketch.phrases);
     sketch.key = choose_key(request, setting.style, dice);

@@ -10,6 +10,9 @@ struct Setting {
     PracticeStyle style{};
     Metre metre;
     Feel feel{};
+    /// From this seed come hands, textures and ways to play. A few candidates in a row keep them, so that
+    /// each can aim better than the one before.
+    u64 form{};
 };
 Setting choose_setting(const PieceRequest& request);
 

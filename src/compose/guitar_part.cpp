@@ -41,9 +41,11 @@ std::vector<Way> ways(const Sketch& sketch) {
         if (chords < 5) return {chords < 2 ? Melody : Strum};
         return {Strum, BoomChick};
     case BalancedFlow:
+        // Chords alone are never this hard.
+        if (!sketch.request.frozen && sketch.request.demand.pitch >= 1700)
+            return {Melody, Melody, MelodyAndStrum};
         if (is_gentle && sketch.has(Arpeggio)) return {Pick, MelodyAndStrum, Melody};
         if (is_rock && power) return {Riff, MelodyAndStrum, Melody};
-        if (is_bossa && !sketch.request.frozen && sketch.aim.pitch > 1600) return {MelodyAndStrum, Melody};
         if (is_bossa) return {Samba, MelodyAndStrum};
         return chords < 2 ? List{Melody} : List{MelodyAndStrum, Melody};
     default: return {Melody};
@@ -82,7 +84,7 @@ public:
             if (sketch.has(HighNeck)) frets.insert(frets.end(), {9, 12});
         }
         if (!sketch.request.frozen) { // a hand further up for whom wants more
-            const f64 wanted = std::clamp((sketch.aim.pitch - 1250) / 50, 0.0, 12.0);
+            const f64 wanted = std::clamp<f64>((sketch.aim.pitch - 1250) / 50, 0, frets.back());
             std::erase_if(frets, [&](int fret) { return std::abs(fret - wanted) > 5; });
         }
         std::size_t most = 0;
@@ -403,7 +405,8 @@ private:
 
 Part guitar_part(const Sketch& sketch, Dice& dice) {
     Part part;
-    const Way way = dice.pick(ways(sketch));
+    Dice form(sketch.form);
+    const Way way = (sketch.request.frozen ? dice : form).pick(ways(sketch));
     const bool in_turns = way == Way::MelodyAndStrum;
     if (way == Way::Melody || in_turns) add_melody(sketch, in_turns, part.notes, dice);
     if (way == Way::Melody) return part;

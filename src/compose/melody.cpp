@@ -168,7 +168,7 @@ public:
         const SketchChord& chord = sketch_.chord_at(final_tick);
         const int tonic = sketch_.tonic();
         const int target = nearest(start, start, [&](int place) {
-            const int pitch = raised(place, chord);
+            const int pitch = pitch_at(place, chord);
             return is_final ? pitch % 12 == tonic : pitch % 12 != tonic && holds(chord.tones, pitch);
         });
 
@@ -193,11 +193,15 @@ public:
     std::vector<MelodyNote> take_notes() { return std::move(notes_); }
 
 private:
-    /// In minor the seventh is raised where the chord has it raised.
-    int raised(int place, const SketchChord& chord) const {
+    /// Where the chord has a note of the scale raised or lowered, so has the tune: the seventh of minor above
+    /// all. Blue notes stay blue.
+    int pitch_at(int place, const SketchChord& chord) const {
         const int pitch = (*pool_)[static_cast<std::size_t>(place)], tonic = sketch_.tonic();
-        const bool raise = sketch_.key.minor && (pitch + 2) % 12 == tonic && holds(chord.tones, tonic + 11);
-        return pitch + raise;
+        if (sketch_.request.frozen)
+            return pitch + (sketch_.key.minor && (pitch + 2) % 12 == tonic && holds(chord.tones, tonic + 11));
+        if (holds(chord.tones, pitch) || sketch_.style == PracticeStyle::Blues) return pitch;
+        const PitchClasses altered = chord.tones & ~sketch_.key_scale();
+        return holds(altered, pitch + 1) ? pitch + 1 : holds(altered, pitch - 1) ? pitch - 1 : pitch;
     }
 
     /// The place nearest to `target` that is wanted, the lower of two; `otherwise` when there is none.
@@ -213,12 +217,12 @@ private:
     int nearest_chord_tone(u64 tick, int target, std::optional<int> from, int reach) const {
         const SketchChord& chord = sketch_.chord_at(tick);
         return nearest(target, target, [&](int place) {
-            return (!from || std::abs(place - *from) <= reach) && holds(chord.tones, raised(place, chord));
+            return (!from || std::abs(place - *from) <= reach) && holds(chord.tones, pitch_at(place, chord));
         });
     }
 
     void add_note(u64 at, u64 duration, int place, bool fixed) {
-        const int pitch = raised(place, sketch_.chord_at(at));
+        const int pitch = pitch_at(place, sketch_.chord_at(at));
         notes_.push_back({at, duration, static_cast<u8>(pitch), sketch_.is_strong(at), fixed});
         last_ = place;
     }

@@ -229,7 +229,9 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
 } // namespace
 
 Part piano_part(const Sketch& sketch, Dice& dice) {
-    const std::vector<bool> left = tune_hands(sketch, dice);
+    Dice own_form(sketch.form);
+    Dice& form = sketch.request.frozen ? dice : own_form;
+    const std::vector<bool> left = tune_hands(sketch, form);
     const PitchPool right_pool = right_hand_pool(sketch), left_pool = left_hand_pool(sketch);
     std::vector<PitchPool> pools;
     for (const bool is_left : left) pools.push_back(is_left ? left_pool : right_pool);
@@ -240,7 +242,7 @@ Part piano_part(const Sketch& sketch, Dice& dice) {
         part.notes.push_back({note.start, note.duration, note.pitch, sketch.melody_velocity(note.start),
                               left[note.start / sketch.bar() / 4] ? Hand::Left : Hand::Right});
     thicken(sketch, left, tune, part.notes, dice);
-    add_accompaniment(sketch, left, part.notes, dice);
+    add_accompaniment(sketch, left, part.notes, form);
     return part;
 }
 

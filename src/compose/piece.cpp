@@ -45,14 +45,18 @@ private:
     f64 length_;
 };
 
-f64 penalty_of(const Draft& draft, const PlayedPart& part, PieceDifficulty difficulty) {
+/// What it costs to be too easy or too hard, by notes and by rhythm.
+std::array<f64, 2> misses(PieceDifficulty difficulty, const PieceRequest& request) {
+    const auto cost = [&](f64 miss) { return request.frozen ? std::abs(miss) / 60 : miss * miss / 1500; };
+    return {cost(difficulty.pitch - request.demand.pitch), cost(difficulty.rhythm - request.demand.rhythm)};
+}
+
+f64 penalty_of(const Draft& draft, const PlayedPart& part, const std::array<f64, 2>& misses) {
     const PieceRequest& request = draft.sketch.request;
     const PieceVerdict verdict = judge_piece(part, draft.sketch);
     const auto above = [](f64 value, f64 limit) { return std::max(value - limit, 0.0); };
     f64 penalty = out_of_question * static_cast<f64>(verdict.faults());
-    for (const f64 miss :
-         {difficulty.pitch - request.demand.pitch, difficulty.rhythm - request.demand.rhythm})
-        penalty += request.frozen ? std::abs(miss) / 60 : miss * miss / 2500;
+    for (const f64 miss : misses) penalty += miss;
     for (const u8 pitch : request.focus_pitches)
         if (std::ranges::count(draft.score.notes, pitch, &NoteEvent::pitch_midi) < 2)
             penalty += request.frozen || request.focus == WaveFocus::WeakSpotRepair ? 3 : 1;
@@ -73,7 +77,7 @@ f64 penalty_of(const Draft& draft, const PlayedPart& part, PieceDifficulty diffi
 /// Where the next candidate has to aim after one that missed.
 PieceDifficulty corrected(PieceDifficulty aim, PieceDifficulty demand, PieceDifficulty measured) {
     const auto side = [](f64 aim, f64 demand, f64 measured) {
-        return std::clamp(aim + 0.7 * (demand - measured), demand - 300, demand + 400);
+        return std::clamp(aim + 0.5 * (demand - measured), demand - 300, demand + 700);
     };
     return {side(aim.pitch, demand.pitch, measured.pitch), side(aim.rhythm, demand.rhythm, measured.rhythm)};
 }
@@ -109,22 +113,28 @@ std::string style_in_key(const ComposedPiece& piece) {
 }
 
 ComposedPiece compose_piece(const PieceRequest& request, std::span<const u64> heard) {
-    const Setting setting = choose_setting(request);
+    Setting setting = choose_setting(request);
     const Memory memory(heard);
     std::optional<Draft> best;
     u32 chosen = 0;
     f64 least = 0;
     PieceDifficulty aim = request.demand;
+    const u32 most = 18;
     const auto is_good = [&](u32 tried) {
         return request.frozen ? tried >= 12 && least < out_of_question
-                              : tried > 0 && least < (tried < 24 ? good_enough : out_of_question);
+                              : tried > 0 && least < (tried < most ? good_enough : out_of_question);
     };
     for (u32 i = 0; i < 96 && !is_good(i); ++i) {
+        setting.form = request.seed + i / 6;
         Draft draft = draft_piece(request, setting, aim, candidate_seed(request.seed, i));
         const PlayedPart part(draft.score);
         const PieceDifficulty difficulty = piece_difficulty(part);
         if (!request.frozen) aim = corrected(aim, request.demand, difficulty);
-        const f64 penalty = penalty_of(draft, part, difficulty) + memory.cost(motif_fingerprints(part));
+        // The costs only add up: who is behind already needs no closer look.
+        const auto missed = misses(difficulty, request);
+        if (best && missed[0] + missed[1] >= least) continue;
+        f64 penalty = penalty_of(draft, part, missed);
+        if (!best || penalty < least) penalty += memory.cost(motif_fingerprints(part));
         if (best && penalty >= least) continue;
         best.emplace(std::move(draft));
         chosen = i;

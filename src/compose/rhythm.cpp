@@ -117,8 +117,14 @@ RhythmMaker::RhythmMaker(const Sketch& sketch)
         const auto rests = static_cast<u64>(std::ranges::count_if(steps, is_rest));
         const f64 notes_per_beat =
             static_cast<f64>(beat_ * (steps.size() - rests)) / static_cast<f64>(length);
-        const f64 off = (notes_per_beat - density_) / 0.6;
-        choices_.push_back({steps, length, (std::exp(-off * off / 2) + 0.015) * (rests > 0 ? 0.45 : 1)});
+        choices_.push_back({steps, length, notes_per_beat, rests > 0 ? 0.45 : 1});
+    }
+    // Who knows no sixteenths plays all the more eighths.
+    if (!request.frozen)
+        density_ = std::min(density_, std::ranges::max(choices_, {}, &Choice::notes_per_beat).notes_per_beat);
+    for (Choice& choice : choices_) {
+        const f64 off = (choice.notes_per_beat - density_) / 0.6;
+        choice.weight = (std::exp(-off * off / 2) + 0.015) * choice.weight;
     }
 }
 

@@ -28,6 +28,7 @@ private:
     struct Choice {
         std::span<const u16> steps;
         u64 length{};
+        f64 notes_per_beat{};
         f64 weight{};
     };
     bool fits(const Choice& choice, u64 position, u64 end) const;

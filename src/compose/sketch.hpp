@@ -50,6 +50,7 @@ struct Sketch {
     PracticeStyle style{};
     Metre metre{};
     Feel feel{};
+    u64 form{}; // a seed of its own for what several candidates share
     std::vector<PhrasePlan> phrases{};
     Key key{};
     std::vector<PlanTempo> tempo{}; // the first at tick 0

@@ -199,6 +199,8 @@ Wave plan_wave(const WaveRequest& request) {
     const bool stretches = plan.stretch && raised > 30;
     const bool recovers = plan.recovers && mean(difficulty) < mean(level);
     const bool asks_much = difficulty.pitch > level.pitch + 40 || difficulty.rhythm > level.rhythm + 40;
+    const auto& recent = learner.recent;
+    const bool had_two_misses = recent.size() >= 2 && recent.back() < 70 && recent[recent.size() - 2] < 70;
     wave.info = {
         .wave_index = number,
         .focus = request.focus,
@@ -208,7 +210,9 @@ Wave plan_wave(const WaveRequest& request) {
         .is_recovery_wave = recovers,
         .is_stretch_challenge = stretches,
         .xp_multiplier = stretches ? 1.5 : 1,
-        .recommended_pass_pct = stretches || recovers || asks_much ? 68.0 : 75.0,
+        .recommended_pass_pct = had_two_misses                       ? 60.0
+                                : stretches || recovers || asks_much ? 68.0
+                                                                     : 75.0,
         .zone_label = recovers    ? "Confidence Recovery"
                       : stretches ? "Stretch Challenge"
                                   : "85% Flow Zone",

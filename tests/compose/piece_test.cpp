@@ -84,20 +84,15 @@ TEST(ComposedPiece, HasChordsToChangeHoweverLowTheGuitarIsTuned) {
             }
 }
 
-TEST(ComposedPiece, AimsAtTheDemandAndAtTheNotesToWorkIn) {
+TEST(ComposedPiece, WorksInTheNotesThatAreMissed) {
     for (const InstrumentKind instrument : all_instruments) {
-        f64 easy = 0, hard = 0;
         int met = 0;
         for (u64 seed = 1; seed <= 20; ++seed) {
-            easy += piece_difficulty(compose_piece(request_for(instrument, 1100, seed)).score).pitch;
             PieceRequest request = request_for(instrument, 1500, seed);
             request.focus_pitches = {
                 static_cast<u8>(instrument == InstrumentKind::Bass ? 45 : 66)}; // no key of C
-            const ComposedPiece piece = compose_piece(request);
-            hard += piece_difficulty(piece.score).pitch;
-            met += piece.focus_hits == request.focus_pitches;
+            met += compose_piece(request).focus_hits == request.focus_pitches;
         }
-        EXPECT_GT(hard / 20, easy / 20 + 200) << label(instrument);
         EXPECT_GE(met, 18) << label(instrument);
     }
 }

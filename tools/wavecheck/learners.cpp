@@ -1,5 +1,6 @@
 #include "learners.hpp"
 
+#include "base/random.hpp"
 #include "curriculum/course.hpp"
 #include "curriculum/older_content.hpp"
 #include "curriculum/skills.hpp"
@@ -16,19 +17,23 @@ namespace {
 
 using enum InstrumentKind;
 
-/// The course as learners have it. It is compiled once and found in the temporary folder from then on.
-CourseManifest load_trail(InstrumentKind instrument) {
-    const Path folder = std::filesystem::temp_directory_path() / "quillomere-wavecheck";
-    const CourseManifest current = load_course(folder, instrument).value();
-    if (instrument == Bass) return order_units_by_trail(current);
-    const CourseManifest older = load_older_course(folder, instrument).value();
-    return order_units_by_trail(current, &older);
+/// The courses as learners have them.
+using Trails = EnumTable<InstrumentKind, CourseManifest>;
+Trails load_trails() {
+    const Path folder = std::filesystem::temp_directory_path() / ("wavecheck-" + new_uuid());
+    Trails trails;
+    for (const InstrumentKind instrument : {Piano, Guitar}) {
+        const CourseManifest older = load_older_course(folder, instrument).value();
+        trails[instrument] = order_units_by_trail(load_course(folder, instrument).value(), &older);
+    }
+    trails[Bass] = order_units_by_trail(load_course(folder, Bass).value());
+    std::filesystem::remove_all(folder);
+    return trails;
 }
 
 const CourseManifest& trail(InstrumentKind instrument) {
-    static const EnumTable<InstrumentKind, CourseManifest> courses{
-        {load_trail(Piano), load_trail(Guitar), load_trail(Bass)}};
-    return courses[instrument];
+    static const Trails trails = load_trails();
+    return trails[instrument];
 }
 
 struct Standing {

@@ -10,7 +10,8 @@ using namespace zorv::wavecheck;
 
 namespace {
 
-constexpr std::string_view usage = R"(wavecheck [SEED]                       27 learners play 150 waves each
+constexpr std::string_view usage =
+    R"(wavecheck [SEED]                       27 learners play 150 waves each; fails when that is no pleasure
 wavecheck piano|guitar|bass RATING [N] prints N waves for a steady learner, bar by bar
 )";
 
@@ -32,8 +33,7 @@ int main(int argc, char** argv) {
         const auto rating = number(1, 0), count = number(2, 20);
         if (instrument && rating && count) return show_pieces(*instrument, *rating, *count);
     } else if (const auto seed = number(0, 1)) {
-        show_table(*seed);
-        return 0;
+        return show_table(*seed) ? 0 : 1;
     }
     fmt::print("{}", usage);
     return 2;

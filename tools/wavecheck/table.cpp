@@ -67,22 +67,34 @@ f64 hollow_stretches(const std::vector<PlayedWave>& waves) {
     return 100.0 * hollow / std::max(all, 1U);
 }
 
-std::string row(const Learner& learner, const std::vector<PlayedWave>& waves) {
+struct Line {
+    std::string text;
+    bool good{};
+};
+
+Line fate_of(const Learner& learner, const std::vector<PlayedWave>& waves) {
     f64 accuracy = 0;
     for (const PlayedWave& wave : waves) accuracy += wave.accuracy_pct / static_cast<f64>(waves.size());
-    return fmt::format(
-        "{:<7}{:<10}{:<10}{:>6.0f}{:>6.0f}{:>8.0f}{:>5}{:>9.0f}{:>8.0f}{:>7.0f}{:>7.0f}{:>9}{:>9}\n",
-        label(learner.instrument), learner.since, json::name(learner.mood), waves.front().info.base_skill_mu,
-        accuracy, percent(waves, [](const PlayedWave& wave) { return !wave.passed; }),
-        most_failed_in_a_row(waves),
-        percent(waves, [](const PlayedWave& wave) { return wave.info.is_recovery_wave; }),
-        percent(waves, [](const PlayedWave& wave) { return wave.info.is_stretch_challenge; }),
-        hollow_stretches(waves), percent(waves, [](const PlayedWave& wave) { return is_near(wave.info); }),
-        openings(waves, false), openings(waves, true));
+    const f64 failed = percent(waves, [](const PlayedWave& wave) { return !wave.passed; });
+    const f64 recovered = percent(waves, [](const PlayedWave& wave) { return wave.info.is_recovery_wave; });
+    const f64 stretched =
+        percent(waves, [](const PlayedWave& wave) { return wave.info.is_stretch_challenge; });
+    const u32 in_a_row = most_failed_in_a_row(waves);
+    // Chance has its part in 150 waves; who has a bad day may fail more.
+    const bool good = learner.mood == Mood::Moody || (failed < 18 && recovered < 24 && in_a_row <= 3);
+    return {
+        fmt::format(
+            "{:<7}{:<10}{:<10}{:>6.0f}{:>6.0f}{:>8.0f}{:>5}{:>9.0f}{:>8.0f}{:>7.0f}{:>7.0f}{:>9}{:>9}{}\n",
+            label(learner.instrument), learner.since, json::name(learner.mood),
+            waves.front().info.base_skill_mu, accuracy, failed, in_a_row, recovered, stretched,
+            hollow_stretches(waves),
+            percent(waves, [](const PlayedWave& wave) { return is_near(wave.info); }), openings(waves, false),
+            openings(waves, true), good ? "" : "  no pleasure"),
+        good};
 }
 
 /// Of pieces at this level, for somebody who knows what it lets expect.
-std::string aim(InstrumentKind instrument, f64 rating) {
+Line aim(InstrumentKind instrument, f64 rating) {
     constexpr u32 count = 100;
     f64 near = 0, pitch = 0, rhythm = 0;
     for (u64 seed = 1; seed <= count; ++seed) {
@@ -96,31 +108,32 @@ std::string aim(InstrumentKind instrument, f64 rating) {
         pitch += (info.pitch_demand - info.pitch_mu) / count;
         rhythm += (info.rhythm_demand - info.rhythm_mu) / count;
     }
-    return fmt::format("{:>6.0f} {:>+5.0f} {:>+5.0f} |", near, pitch, rhythm);
+    return {fmt::format("{:>6.0f} {:>+5.0f} {:>+5.0f} |", near, pitch, rhythm), near >= 60};
 }
 
 } // namespace
 
-void show_table(u64 seed) {
+bool show_table(u64 seed) {
     const std::vector<Learner> learners = all_learners();
-    std::vector<std::string> rows(learners.size());
+    std::vector<Line> rows(learners.size());
     parallel_for(learners.size(), [&](std::size_t i) {
-        rows[i] = row(learners[i], practise(learners[i], waves_each, mix_seeds({seed, i})));
+        rows[i] = fate_of(learners[i], practise(learners[i], waves_each, mix_seeds({seed, i})));
     });
     fmt::print("{} waves each     mood      level  acc. failed% row recovery% stretch% hollow% near% rhythms "
                "openings\n",
                waves_each);
-    for (const std::string& each : rows) fmt::print("{}", each);
+    for (const Line& each : rows) fmt::print("{}", each.text);
 
     fmt::print("\nnear%, and how far notes and rhythm lie above the wish\nasked  piano              | guitar"
                "             | bass\n");
-    std::vector<std::string> aims(33);
+    std::vector<Line> aims(33);
     parallel_for(aims.size(), [&](std::size_t i) {
         aims[i] = aim(all_instruments[i % 3], 900 + 100 * static_cast<f64>(i / 3));
     });
     for (std::size_t i = 0; i < aims.size(); ++i)
-        fmt::print("{}{}{}", i % 3 == 0 ? fmt::format("{:<5}", 900 + 100 * (i / 3)) : "", aims[i],
+        fmt::print("{}{}{}", i % 3 == 0 ? fmt::format("{:<5}", 900 + 100 * (i / 3)) : "", aims[i].text,
                    i % 3 == 2 ? "\n" : "");
+    return std::ranges::all_of(rows, &Line::good) && std::ranges::all_of(aims, &Line::good);
 }
 
 } // namespace zorv::wavecheck
