@@ -82,7 +82,7 @@ public:
     std::mutex ending;
 
 private:
-    std::mutex mutex_; // its place among all locks: state.hpp
+    std::mutex mutex_; // its place among all locks: AppState
     std::unique_ptr<LiveSession> live_;
 
     friend std::unique_ptr<LiveSession> replace_session(LiveState&, std::unique_ptr<LiveSession>,
