@@ -147,6 +147,34 @@ TEST(BandPlan, HearsHarmonyAndLearner) {
     EXPECT_EQ(ranges(3), "10-10 ");
 }
 
+TEST(Band, StrikesTheLastChordTogether) {
+    for (const char* style : {"anthem", "punk", "poppad", "jazz"}) { // ring, button, fade, tag
+        BandRequest ending = request(style);
+        ending.chords = chords({"C", "F", "C", "G", "C"});
+        ending.chords.back().tick = 3 * 1920 + 960; // within the last bar
+        const auto band = render_band(ending);
+        EXPECT_TRUE(std::ranges::any_of(band->events, [&](const BandEvent& event) {
+            return event.channel != 9 && event.key % 12 == 0 && event.tick + 30 > 6720 && event.tick < 6750;
+        })) << style;
+    }
+}
+
+TEST(Band, LeavesOffBeatsToALearnerWhoPlaysThemEvenly) {
+    const auto off_beats = [](std::optional<f32> swing) {
+        BandRequest shuffle = request("shuffle");
+        shuffle.swing_percent = swing;
+        shuffle.density = 1;
+        const auto band = render_band(shuffle);
+        return std::ranges::count_if(band->events, [](const BandEvent& event) {
+            const u64 place = event.tick % 480;
+            return event.tick < 1900 && place > 60 && place < 420;
+        });
+    };
+    EXPECT_GT(off_beats({}), 0);
+    EXPECT_GT(off_beats(66.f), 0);
+    EXPECT_EQ(off_beats(50.f), 0);
+}
+
 TEST(Bass, PlaysABoogieInOneLine) {
     const BandRequest boogie = request("boogietrain");
     std::vector<int> line; // of the first bar, up and down

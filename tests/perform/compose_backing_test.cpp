@@ -1,6 +1,8 @@
 #include "perform/compose_backing.hpp"
 
+#include "core/finish.hpp"
 #include "core/musicxml.hpp"
+#include "core/upbeat.hpp"
 #include "curriculum/lesson_sample.hpp"
 
 #include <gmock/gmock.h>
@@ -162,6 +164,48 @@ TEST(ComposeBacking, AccompaniesRealPiecesAsWritten) {
             << "the upbeat's bar is completed";
         EXPECT_EQ(notes_of(*composed, TrackRole::Player), score.notes.size());
         EXPECT_GT(composed->notes.size(), score.notes.size());
+    }
+}
+
+/// Tunes that everybody knows, as a MIDI file has them: it begins with the first note.
+TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
+    const struct {
+        const char *metre, *tune;
+        u64 upbeat; // ticks
+        u8 keynote;
+    } cases[] = {
+        {"3/4",
+         "rh re D4e | Ge. Gs G A | Be. Bs B. Be | Ae Be C5 F#4 | A G re D5e | De B4e E5. De | De Ce C. Ce | "
+         "Ce A4e D5. Ce | Ce B4e B D | Ge. Gs G A | Be. Bs B. Be | Ae Be C5 F#4 | A G r",
+         240, 7},
+        {"6/8",
+         "rh re D4e | G Ge Ae Ae Be | D5 B4e A C5e | B4 Ge G Be | A F#e D De | G Ge Ae Ae Be | D5 B4e A C5e "
+         "| "
+         "B4 Ge Ge Ae Be | A. G re",
+         240, 7},
+        {"4/4",
+         "C5. Bb4e A G | F G A F | Ge Ae Bbe Ge A. Ge | F E Fh | C5. Bb4e A G | F G A F | "
+         "Ge Ae Bbe Ge A. Ge | F E Fh | G. Ae Bb G | A. Bbe C5 G4 | Ae Be C5 De Ee F | E D Ch | C. Bb4e A G "
+         "| "
+         "F G A F | D5e De De De C. Bb4e | A G Fh",
+         0, 5},
+    };
+    for (const auto& [metre, tune, upbeat, keynote] : cases) {
+        const auto bars = std::ranges::count(std::string_view(tune), '|') + 1;
+        SongScore score =
+            compile_sample(fmt::format("[A] {} metre={}\nrh {}\nch C *{}", bars, metre, tune, bars)).score;
+        const u64 first = score.notes.front().start_tick;
+        for (NoteEvent& note : score.notes) note.start_tick -= first;
+        score.tempo_map.key_sigs.clear();
+        finish_score(score);
+        set_upbeat(score, find_upbeat(score));
+        EXPECT_EQ(score.measures[1].start_tick % score.measures[2].start_tick,
+                  upbeat > 0 ? upbeat : score.measures[1].start_tick)
+            << tune;
+        const auto composed = compose_backing({.score = score, .source = Piece{}, .seed = 1});
+        ASSERT_TRUE(composed) << composed.error();
+        const auto& last = composed->wait.steps.back().pitches;
+        EXPECT_TRUE(std::ranges::any_of(last, [&](u8 key) { return key % 12 == keynote; })) << tune;
     }
 }
 

@@ -13,6 +13,7 @@
 #include "curriculum/embedded.hpp"
 #include "perform/moods.hpp"
 #include "piece.hpp"
+#include "under_piece.hpp"
 
 #include <algorithm>
 #include <map>
@@ -48,6 +49,7 @@ public:
         check_grooves();
         check_twins();
         check_playing();
+        check_pieces();
         return std::move(faults_);
     }
 
@@ -93,6 +95,11 @@ private:
     }
 
     void check_grooves() {
+        for (const Style& style : recipes_)
+            if (style.fill != FillKind::None && std::ranges::none_of(style.grooves.front(), [](auto& lane) {
+                    return lane.kind == LaneKind::Drum;
+                }))
+                refuse(style.id, "names a fill, but has no drums to play it: write fill=none");
         for (const Style& style : catalogue())
             for (const Groove& groove : style.grooves)
                 if (style.id != "bare" &&
@@ -137,6 +144,12 @@ private:
             if (!given.contains(base_of(style))) styles.push_back(&style);
         std::vector<std::vector<std::string>> found(styles.size());
         parallel_for(styles.size(), [&](std::size_t i) { found[i] = play(*styles[i]); });
+        for (auto& faults : found) std::ranges::move(faults, std::back_inserter(faults_));
+    }
+
+    void check_pieces() {
+        std::vector<std::vector<std::string>> found(pieces_.size());
+        parallel_for(pieces_.size(), [&](std::size_t i) { found[i] = faults_under(pieces_[i]); });
         for (auto& faults : found) std::ranges::move(faults, std::back_inserter(faults_));
     }
 
