@@ -294,7 +294,8 @@ std::optional<MatcherEvent> StringMatcher::free_note() {
         bool is_note = false;
         for (const u8 note : ear_->candidates(*pluck)) {
             const auto [verdict, cents] = ear_->judge(*pluck, std::array{note}, ringing, forgiveness_);
-            if (verdict != Verdict::positive) continue;
+            if (verdict != Verdict::positive || (pluck->note_before == note && !is_struck_again(*pluck)))
+                continue;
             if (std::exchange(step, note) != note) positive = 0;
             if (++positive >= ear_->rules.needed_in_row)
                 return MatcherEvent{MatcherEvent::Kind::note_played, {note}, pluck->time_ms, cents};
@@ -304,6 +305,14 @@ std::optional<MatcherEvent> StringMatcher::free_note() {
         if (!is_note) positive = 0;
     }
     return {};
+}
+
+/// A note that sounds already grows louder when it is struck again, or stops for a moment. In a vibrato it
+/// does neither.
+bool StringMatcher::is_struck_again(const PluckRecord& pluck) const {
+    const auto& finder = ear_->finder;
+    if (&pluck != &finder.plucks.back()) return false; // what came since may be louder
+    return finder.level_db() > pluck.highest_before_db + 1 || pluck.lowest_db < pluck.lowest_before_db - 3;
 }
 
 /// The newest plucks that nobody has explained yet, newest first.

@@ -2,6 +2,7 @@
 #include "guitar/test_pluck.hpp"
 
 #include <gmock/gmock.h>
+#include <numbers>
 
 namespace zorv {
 
@@ -196,6 +197,23 @@ TEST(StringMatcher, NamesFreePlayingAndTellsWhenItEnds) {
                                     std::pair(Kind::note_played, std::vector<u8>{59}),
                                     std::pair(Kind::release, std::vector<u8>{}),
                                     std::pair(Kind::muted, std::vector<u8>{})));
+}
+
+TEST(StringMatcher, NamesANoteOnceHoweverItVibrates) {
+    std::vector<f32> samples(72'000);
+    f64 angle = 0;
+    for (std::size_t i = 24'000; i < samples.size(); ++i) {
+        const f64 seconds = static_cast<f64>(i - 24'000) / string_rate;
+        const f64 cents = 35 * std::sin(2 * std::numbers::pi * 5.5 * std::max(seconds - 0.15, 0.0));
+        angle += 2 * std::numbers::pi * midi_to_frequency(60 + cents / 100) / string_rate;
+        for (int h = 1; h <= 12; ++h)
+            samples[i] +=
+                static_cast<f32>(0.15 / h * std::exp(-seconds * (1 + 0.3 * h)) * std::sin(h * angle));
+    }
+    const auto vibrato = listen(samples, guitar, {});
+    ASSERT_EQ(vibrato.size(), 1u);
+    EXPECT_THAT(vibrato[0].event.notes, ElementsAre(60));
+    EXPECT_EQ(listen({}, {{500, 1, 48}, {900, 1, 48}, {1300, 1, 48}}, 1700).size(), 3u) << "struck again";
 }
 
 TEST(StringMatcher, HearsNothingInHumAndNoise) {

@@ -19,8 +19,8 @@ namespace {
 
 constexpr std::string_view usage = R"(earcheck [PIECE…] [options]
 Plays what begins with these ids, or everything, by sound: as a careful beginner, waited for and in time. It
-names what can't be passed and where a lesson stands still.
-  --on NAME,…       instruments; --on all for every one
+names what can't be passed and where a lesson stands still. Three instruments take turns.
+  --on NAME,…       every piece on each of these instruments, or on all
   --takes N         of each, one by default
   --notes           names each note that was not heard as it was played
   --threads N
@@ -33,7 +33,7 @@ struct Options {
     std::vector<std::string_view> instruments{"bridge", "fluid-clean", "tim-steel"};
     u64 takes = 1;
     std::size_t threads = std::thread::hardware_concurrency();
-    bool notes = false, drills = false;
+    bool in_turn = true, notes = false, drills = false;
 };
 
 std::optional<Options> read_options(std::span<char*> arguments) {
@@ -47,6 +47,7 @@ std::optional<Options> read_options(std::span<char*> arguments) {
             options.ids.emplace_back(name);
         } else if (++i; name == "--on") {
             options.instruments = value == "all" ? instrument_names() : split(value, ',');
+            options.in_turn = false;
         } else if (const auto number = parse_number<u64>(value); number && name == "--takes") {
             options.takes = *number;
         } else if (number && name == "--threads") {
@@ -82,11 +83,14 @@ int play_course(const Options& options) {
                                         [&](const auto& id) { return piece.id.starts_with(id); });
         });
     std::vector<Trial> trials;
-    for (const Piece& piece : pieces)
-        for (const std::string_view instrument : options.instruments)
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        for (const std::string_view instrument : options.instruments) {
+            if (options.in_turn && instrument != options.instruments[i % options.instruments.size()])
+                continue;
             for (u64 seed = 1; seed <= options.takes; ++seed)
                 for (const auto mode : {PracticeMode::WaitForNotes, PracticeMode::Continuous})
-                    trials.push_back({&piece, mode, {.instrument = instrument, .seed = seed}});
+                    trials.push_back({&pieces[i], mode, {.instrument = instrument, .seed = seed}});
+        }
     const auto results = play_all(trials, options.threads);
 
     struct Sum {
@@ -194,10 +198,16 @@ int play_drills(const Options& options) {
 } // namespace
 
 int main(int argc, char** argv) {
-    const auto options = read_options(std::span(argv, static_cast<std::size_t>(argc)).subspan(1));
+    auto options = read_options(std::span(argv, static_cast<std::size_t>(argc)).subspan(1));
     if (!options) {
         fmt::print("{}", usage);
         return 2;
     }
+    std::erase_if(options->instruments, [](std::string_view name) {
+        if (make_instrument(name, InstrumentKind::Guitar, 1)) return false;
+        fmt::print(stderr, "{} is unknown, or its SoundFont is not installed\n", name);
+        return true;
+    });
+    if (options->instruments.empty()) return 2;
     return options->drills ? play_drills(*options) : play_course(*options);
 }
