@@ -91,7 +91,8 @@ std::vector<std::string> try_out(const Trial& trial) {
         if (design->success.metric == SuccessMetric::Pulse && passes(Learner::Scattered, 3) > 0)
             complain("who plays 150 ms beside the beat passes: narrow the window of its success line");
         if (plan.rival && passes(Learner::Sparse, 3) > 0)
-            complain("who leaves out every second note wins: let Bramble keep more silences");
+            complain("who leaves out every second note wins: give Bramble a smaller flaw, or the success "
+                     "line a wider window, such as 300");
         for (const PartProgress& part : first->state.parts)
             if (part.kind == PartKind::Handover && part.need_pct && part.of < 5)
                 faults.push_back(fmt::format("{}: {} has only {} hand-overs: one slip would decide", place,

@@ -56,8 +56,9 @@ private:
 
     void check_band() {
         if (std::ranges::find(bands_, lesson_.band) == bands_.end())
-            add(lesson_.line,
-                fmt::format("the band knows no style '{}': {}", lesson_.band, fmt::join(bands_, " ")));
+            add(lesson_.line, fmt::format("the band knows no style '{}': content/band/catalogue.json tells "
+                                          "what each is like",
+                                          lesson_.band));
         for (const design::Variant& set : design_.variants)
             for (const PlanTempo& tempo : set.backing.tempo)
                 if (tempo.bpm <= 5 || tempo.bpm >= 1000)
@@ -73,6 +74,7 @@ private:
         };
         expect("tempo", lesson_.tempo, 30, 240);
         expect("count", lesson_.count_in, 0, 4);
+        expect("swing", lesson_.swing, 0.5, 0.75);
         if (lesson_.success.window_ms) expect("a window of", *lesson_.success.window_ms, 40, 1000);
         if (!belongs_to(unit_.instrument, lesson_.tone.program))
             add(lesson_.line, fmt::format("tone {} belongs to another instrument", lesson_.tone.id));
@@ -140,28 +142,35 @@ private:
                          fmt::format("the band reads no second accidental: {}", chord.text));
     }
 
-    /// A swell without a level at its top stays as soft as it began.
+    /// A swell stays as soft as it began without a louder level at its top.
     void check_hairpins(const Section& section, std::string_view name, const std::vector<Bar>& bars) {
-        bool is_open = false;
+        const Item* open = nullptr;
         std::size_t line = section.line, number = 0;
-        const auto close = [&] {
-            if (is_open)
-                add_once(
-                    "hairpin", line,
-                    fmt::format("section [{}] {} bar {}: the hairpin leads nowhere, write the level that it "
-                                "reaches, as in (<) ... (f)",
-                                section.name, name, number));
+        std::optional<u8> level; // the one before this section is not known
+        const auto close = [&](std::optional<u8> reached) {
+            if (!open) return;
+            const bool rises = open->marks.front() == "<";
+            if (!reached || (level && (rises ? *reached <= *level : *reached >= *level)))
+                add_once("hairpin", line,
+                         fmt::format("section [{}] {} bar {}: the hairpin leads nowhere, write the {} level "
+                                     "that it reaches, as in {}",
+                                     section.name, name, number, rises ? "louder" : "softer",
+                                     rises ? "(p) (<) ... (f)" : "(f) (>) ... (p)"));
+            open = nullptr;
         };
         for (std::size_t i = 0; i < bars.size(); ++i)
             for (const Item& item : bars[i].items) {
-                if (item.kind == Item::Level) is_open = false;
+                if (item.kind == Item::Level) {
+                    close(item.velocity);
+                    level = item.velocity;
+                }
                 if (item.kind != Item::Hairpin) continue;
-                close();
-                is_open = true;
+                close({});
+                open = &item;
                 line = bars[i].line;
                 number = i + 1;
             }
-        close();
+        close({});
     }
 
     /// Where nothing sounds in the first half of the first bar, the piece begins before the beat.
@@ -189,7 +198,7 @@ private:
                 const Pitch* next = item.kind == Item::Notes ? &item.pitches.front() : nullptr;
                 if (next) {
                     const std::string fault =
-                        next->string ? slur_fault(last, item) : finger_fault(voice, item);
+                        next->string ? slur_fault(last, item) : finger_fault(voice, last, item);
                     if (!fault.empty())
                         add_once("line", voice.bars[i].line,
                                  fmt::format("section [{}] {} bar {}: {}", voice.section.name, voice.name,
@@ -212,15 +221,20 @@ private:
         return {};
     }
 
-    /// Within a chord the fingers stand in the order of the keys.
-    static std::string finger_fault(const PlayedVoice& voice, const Item& item) {
+    /// The fingers stand in the order of the keys: within a chord, and from key to neighbouring key, where
+    /// only the thumb passes below the others.
+    static std::string finger_fault(const PlayedVoice& voice, const Pitch* last, const Item& item) {
         std::vector<std::pair<int, int>> keys; // and their fingers, from the thumb's side
         const int side = voice.name.starts_with("lh") ? -1 : 1;
+        const Pitch& next = item.pitches.front();
+        if (last && item.pitches.size() == 1 && std::abs(next.midi - last->midi) <= 2 &&
+            last->finger.value_or(1) != 1 && next.finger.value_or(1) != 1 && last->finger != next.finger)
+            keys.emplace_back(side * last->midi, *last->finger);
         for (const Pitch& pitch : item.pitches)
             if (pitch.finger) keys.emplace_back(side * pitch.midi, *pitch.finger);
         std::ranges::sort(keys);
         const auto crossed = std::ranges::adjacent_find(
-            keys, [](const auto& a, const auto& b) { return a.second >= b.second; });
+            keys, [](const auto& a, const auto& b) { return a.first < b.first && a.second >= b.second; });
         return crossed == keys.end() ? ""
                                      : fmt::format("finger {} lies across finger {}", crossed->second,
                                                    std::next(crossed)->second);

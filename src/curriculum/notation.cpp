@@ -141,6 +141,7 @@ Parsed<Item> read_dynamic(Edition edition, std::string_view name) {
         }
     if (edition == Edition::Current && (name == "<" || name == ">")) {
         item.kind = Item::Hairpin;
+        item.marks.push_back(name == "<" ? "<" : ">");
         return item;
     }
     const auto level = std::ranges::find(levels, name, &Dynamic::name);

@@ -234,9 +234,18 @@ std::vector<ContentFault> check_taught(const UnitSrc& unit, const LessonSrc& les
             faults.push_back({lesson.line, fmt::format("teaches {} and never asks for it", rows[i].name)});
     }
     if (lesson.fields.contains("level")) return faults;
-    for (const std::string_view skill : words(lesson.field("review"))) {
+    for (const std::string& skill : lesson.skills_new) {
         const std::string_view teacher = lesson_that_teaches(unit.instrument, skill);
-        if (skill != "-" && (teacher.empty() || place_of(teacher) >= place_of(lesson.id)))
+        if (teacher.empty())
+            faults.push_back({lesson.line, fmt::format("'new {}': no such skill, src/curriculum/skills.cpp "
+                                                       "has a row for each and its lesson",
+                                                       skill)});
+        else if (teacher != lesson.id)
+            faults.push_back({lesson.line, fmt::format("'new {}': {} teaches it", skill, teacher)});
+    }
+    for (const std::string& skill : lesson.skills_review) {
+        const std::string_view teacher = lesson_that_teaches(unit.instrument, skill);
+        if (teacher.empty() || place_of(teacher) >= place_of(lesson.id))
             faults.push_back({lesson.line, fmt::format("reviews {}, which {}", skill,
                                                        teacher.empty() ? "no lesson of this course teaches"
                                                                        : "comes later")});

@@ -113,7 +113,9 @@ int main(int argc, char** argv) {
         piece = std::move(*found);
     }
     for (const std::string& style : options->styles) {
-        if (!band::find_style(style)) return complain(fmt::format("no style is called {}", style));
+        if (!band::find_style(style))
+            return complain(
+                fmt::format("no style is called {}. If it is new: ninja -C build bandcheck", style));
         options->wish.style = style;
         const band::BandRequest request = request_for(piece, options->wish);
         std::optional<std::string> fault;
