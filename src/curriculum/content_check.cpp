@@ -192,20 +192,22 @@ private:
     /// keys.
     void check_line(const PlayedVoice& voice) {
         const Pitch* last = nullptr;
-        for (std::size_t i = 0; i < voice.bars.size(); ++i)
+        for (std::size_t i = 0; i < voice.bars.size(); ++i) {
+            const Pitch* last_in_bar = nullptr; // from bar to bar the hand may move
             for (const Item& item : voice.bars[i].items) {
                 if (item.duration == 0 && !item.grace) continue;
                 const Pitch* next = item.kind == Item::Notes ? &item.pitches.front() : nullptr;
                 if (next) {
                     const std::string fault =
-                        next->string ? slur_fault(last, item) : finger_fault(voice, last, item);
+                        next->string ? slur_fault(last, item) : finger_fault(voice, last_in_bar, item);
                     if (!fault.empty())
                         add_once("line", voice.bars[i].line,
                                  fmt::format("section [{}] {} bar {}: {}", voice.section.name, voice.name,
                                              i + 1, fault));
                 }
-                last = next;
+                last = last_in_bar = next;
             }
+        }
     }
 
     static std::string slur_fault(const Pitch* last, const Item& item) {

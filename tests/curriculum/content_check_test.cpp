@@ -44,6 +44,8 @@ TEST(ContentCheck, FindsWhatATeacherWould) {
         {"guitar", "gtr 5/0w\ngtr2 rh 5/2h:2", "two notes at once on string 5"},
         {"guitar", "gtr 2/1h:1 3/2h:2{ho}", "{ho} joins two notes of one string"},
         {"piano", "rh [C4:3_E:1]w\nlh C3w:5", "finger 3 lies across finger 1"},
+        {"piano", "rh C4h:3 Dh:2\nlh [C3:5_G:1]w", "finger 3 lies across finger 2"},
+        {"piano", "rh (p) (<) C4h:1 (p) Dh:2\nlh [C3:5_G:1]w", "write the louder level"},
         {"piano", "rh (p) (<) C4h:1 (>) Dh:2\nlh [C3:5_G:1]w", "the hairpin leads nowhere"},
         {"piano", "rh rh. C4:1\nlh rh. C3:5", "the piece begins with an upbeat: pickup 1"},
     };

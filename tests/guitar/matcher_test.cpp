@@ -216,6 +216,52 @@ TEST(StringMatcher, NamesANoteOnceHoweverItVibrates) {
     EXPECT_EQ(listen({}, {{500, 1, 48}, {900, 1, 48}, {1300, 1, 48}}, 1700).size(), 3u) << "struck again";
 }
 
+// What a learner would take for deafness or unfairness: each row is one promise about a step and its
+// stroke.
+TEST(StringMatcher, ReportsEachStrokeOnceAndForItsOwnStep) {
+    struct Case {
+        const char* what;
+        std::vector<Stroke> strokes;
+        std::vector<PlayedStep> steps;
+        std::vector<std::pair<Kind, u8>> reported;
+    };
+    const auto taken = Kind::target_played, named = Kind::note_played;
+    const Case cases[] = {
+        {"long before its step", {{560, 3, 57}}, {{500, {48, 52, 55}}, {900, {57}}}, {}},
+        {"sixteenths on one string",
+         {{500, 3, 57}, {650, 3, 57}, {800, 3, 57}},
+         {{500, {57}}, {650, {57}}, {800, {57}}},
+         {{taken, 57}, {taken, 57}, {taken, 57}}},
+        {"a wrong note that rings into the next step",
+         {{500, 3, 57}},
+         {{500, {50}}, {900, {57}}},
+         {{named, 57}}},
+        {"a right note that rings on", {{500, 3, 57}}, {{500, {57}}, {900, {57}}}, {{taken, 57}}},
+    };
+    for (const Case& c : cases) {
+        std::vector<std::pair<Kind, u8>> reported;
+        for (const auto& heard : listen({}, c.strokes, 1300, c.steps))
+            if (!heard.event.notes.empty()) reported.emplace_back(heard.event.kind, heard.event.notes[0]);
+        EXPECT_EQ(reported, c.reported) << c.what;
+    }
+}
+
+TEST(StringMatcher, KeepsItsGateWhenTheInstrumentChanges) {
+    const auto samples = test::StringModel({.instrument = bass}).play({{300, 1, 35}}, 800);
+    for (const f64 gate_db : {-60.0, 0.0}) {
+        GuitarDsp analyser;
+        StringMatcher matcher;
+        matcher.set_gate_db(gate_db);
+        matcher.set_instrument(bass, default_tuning(bass));
+        std::size_t notes = 0;
+        for (std::size_t i = 0; i + string_hop <= samples.size(); i += string_hop)
+            for (const auto& event : matcher.evaluate(
+                     analyser.analyse(std::span<const f32, string_hop>(&samples[i], string_hop)), {}))
+                notes += event.notes.size();
+        EXPECT_EQ(notes, gate_db < -20 ? 1u : 0u) << gate_db;
+    }
+}
+
 TEST(StringMatcher, HearsNothingInHumAndNoise) {
     EXPECT_THAT(listen({.hum_db = -50, .noise_db = -60}, {}, 1500), IsEmpty());
 }
