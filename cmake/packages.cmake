@@ -20,12 +20,13 @@ pkg_check_modules(sdl2 REQUIRED IMPORTED_TARGET sdl2)
 pkg_check_modules(webkit REQUIRED IMPORTED_TARGET webkit2gtk-4.1)
 include(GoogleTest)
 
-# Almost every file reads these. They are compiled once, for all packages and again for all tests. That needs
-# the same options everywhere, so the libraries may not add theirs, which say nothing to their headers.
+# Almost every file reads these, and none is ours: a precompiled header out of the cache would not know our own
+# again. They are compiled once, for all packages and again for all tests. That needs the same options everywhere,
+# so the libraries may not add theirs, which say nothing to their headers.
 set(precompiled <algorithm> <array> <atomic> <bitset> <charconv> <chrono> <cmath> <filesystem> <fmt/format.h>
     <functional> <limits> <map> <memory> <mutex> <numbers> <optional> <set> <span> <string> <string_view>
     <tl/expected.hpp> <variant> <vector>)
-set(precompiled_for_tests ${precompiled} <gmock/gmock.h> <gtest/gtest.h> <printed.hpp>)
+set(precompiled_for_tests ${precompiled} <gmock/gmock.h> <gtest/gtest.h>)
 foreach(library libzip sqlite3 rtmidi fluidsynth sdl2)
     set_property(TARGET PkgConfig::${library} PROPERTY INTERFACE_COMPILE_OPTIONS "")
 endforeach()

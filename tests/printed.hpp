@@ -1,5 +1,5 @@
 #pragma once
-// How a failed test shows our values: as JSON, where else there would be bytes. All tests have it.
+// How a failed test shows our values: as JSON, where else there would be bytes.
 
 #include "base/json/json.hpp"
 

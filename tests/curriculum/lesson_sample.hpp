@@ -2,6 +2,7 @@
 // A short lesson to write music into.
 
 #include "curriculum/lesson_compiler.hpp"
+#include "printed.hpp"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>

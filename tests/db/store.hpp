@@ -4,6 +4,7 @@
 #include "base/random.hpp"
 #include "db/database.hpp"
 #include "db/repository.hpp"
+#include "printed.hpp"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>

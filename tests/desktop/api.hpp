@@ -8,6 +8,7 @@
 #include "live/audio/host.hpp"
 #include "live/soundfonts.hpp"
 #include "midi/scripted_midi.hpp"
+#include "printed.hpp"
 #include "progress/contents.hpp"
 
 #include <gmock/gmock.h>

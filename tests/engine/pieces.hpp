@@ -2,6 +2,7 @@
 // Small scores for the tests of the engine.
 
 #include "core/score.hpp"
+#include "printed.hpp"
 
 #include <algorithm>
 #include <random>
