@@ -7,6 +7,7 @@
 #include "base/random.hpp"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 
 namespace zorv::band {
@@ -181,16 +182,17 @@ std::vector<std::vector<KeyRange>> kept_free(const BandPlan& plan) {
     return free;
 }
 
+std::vector<PlayerNote> long_notes(const BandRequest& request) {
+    std::vector<PlayerNote> notes = request.player_notes;
+    std::erase_if(notes, [&](const PlayerNote& note) { return note.duration < request.ppqn * 9 / 10; });
+    return notes;
+}
+
 std::vector<std::bitset<128>> rough_keys(const BandPlan& plan) {
-    std::vector<PlayerNote> long_notes = plan.request.player_notes;
-    std::erase_if(long_notes, [&](const PlayerNote& n) { return n.duration < plan.request.ppqn * 9 / 10; });
-    SoundingKeys keys(long_notes);
-    std::vector<std::bitset<128>> rough(plan.chords.size());
-    for (std::size_t i = 0; i < plan.chords.size(); ++i) {
-        const auto& held = keys.during(plan.chords[i].tick, plan.chord_end(i));
-        for (std::size_t key = 0; key < 127; ++key)
-            for (std::size_t above = key + 1; held[key] > 0 && above < 128; above += 12) rough[i].set(above);
-    }
+    std::vector<std::bitset<128>> rough;
+    SoundingKeys keys(plan.long_notes);
+    for (std::size_t i = 0; i < plan.chords.size(); ++i)
+        rough.push_back(keys_rubbing(keys.during(plan.chords[i].tick, plan.chord_end(i))));
     return rough;
 }
 
@@ -214,6 +216,19 @@ u64 BandPlan::chord_end(std::size_t chord) const {
 const PlanBar* BandPlan::bar_at(u64 tick) const {
     const auto after = std::ranges::upper_bound(bars, tick, {}, &PlanBar::start);
     return after == bars.begin() ? nullptr : &*(after - 1);
+}
+
+std::bitset<128> keys_rubbing(const std::array<u32, 256>& held) {
+    std::bitset<128> rubbing;
+    for (int own = 0; own < 128; ++own) {
+        if (held[static_cast<std::size_t>(own)] == 0) continue;
+        for (int key = 0; key < 128; ++key) {
+            const int above = key - own, step = (above + 132) % 12;
+            const bool is_semitone = step == 1 ? above > 0 : step == 11;
+            if (is_semitone || above == 0 || std::abs(above) == 2) rubbing.set(static_cast<std::size_t>(key));
+        }
+    }
+    return rubbing;
 }
 
 std::vector<PlanBeat> beats_of_bar(u32 ppqn, const BandMetre& metre) {
@@ -283,6 +298,7 @@ BandResult<BandPlan> plan_band(const BandRequest& request) {
                   .chords = chord_changes(request),
                   .player_ranges = {},
                   .kept_free = {},
+                  .long_notes = long_notes(request),
                   .rough_keys = {},
                   .key = {},
                   .density = std::min(asked, fullest),

@@ -6,6 +6,7 @@
 #include "band/request.hpp"
 #include "band/style.hpp"
 
+#include <array>
 #include <bitset>
 
 namespace zorv::band {
@@ -40,7 +41,8 @@ struct BandPlan {
     std::vector<BandChord> chords;                    // changes only
     std::vector<std::vector<KeyRange>> player_ranges; // where the learner plays during each chord
     std::vector<std::vector<KeyRange>> kept_free;     // and where the band leaves room, if it can
-    std::vector<std::bitset<128>> rough_keys;         // a semitone or a ninth above what the learner holds
+    std::vector<PlayerNote> long_notes;               // of the learner, against which a chord would rub
+    std::vector<std::bitset<128>> rough_keys;         // what rubs against them during each chord
     BandKey key;
     u8 density{};
     Chance chance;
@@ -54,6 +56,10 @@ struct BandPlan {
 };
 
 BandResult<BandPlan> plan_band(const BandRequest& request);
+
+/// The keys on which a chord would disturb those held: the same ones, a tone beside them, or a semitone away
+/// in any octave. A major seventh below is a colour.
+std::bitset<128> keys_rubbing(const std::array<u32, 256>& held);
 
 /// The beats of a full bar; their ticks count from its start.
 std::vector<PlanBeat> beats_of_bar(u32 ppqn, const BandMetre& metre);

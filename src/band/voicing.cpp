@@ -161,7 +161,7 @@ f32 score(const Keys& keys, const VoicingRequest& request) {
     const f32 centre = centres[request.reg] + request.centre_shift;
     const f32 distance = std::abs(sum / count - centre);
     f32 score =
-        0.25f * distance + 60 * static_cast<f32>(inside) + 60 * static_cast<f32>(rough) - 0.4f * count;
+        0.25f * distance + 60 * static_cast<f32>(inside) + 20 * static_cast<f32>(rough) - 0.4f * count;
     const auto& previous = request.previous;
     if (previous.empty()) return score + 0.5f * distance;
     score += 1.6f * (mean_distance(previous, keys) + mean_distance(keys, previous)) +

@@ -175,6 +175,21 @@ TEST(Band, LeavesOffBeatsToALearnerWhoPlaysThemEvenly) {
     EXPECT_EQ(off_beats(50.f), 0);
 }
 
+TEST(Band, LeavesOutWhatRubsAgainstALongNote) {
+    BandRequest strummed = request("campfolk");
+    strummed.player_notes = {{1920, 1920, 65}}; // an F over C major
+    const auto band = render_band(strummed);
+    const auto strokes = [&](u64 bar, int pitch_class) {
+        return std::ranges::count_if(band->events, [&](const BandEvent& event) {
+            const bool is_chord = event.channel != 9 && event.key >= 48;
+            return is_chord && event.key % 12 == pitch_class && (event.tick + 30) / 1920 == bar;
+        });
+    };
+    EXPECT_GT(strokes(0, 4), 0);
+    EXPECT_EQ(strokes(1, 4), 0);
+    EXPECT_GT(strokes(1, 7), 0);
+}
+
 TEST(Bass, PlaysABoogieInOneLine) {
     const BandRequest boogie = request("boogietrain");
     std::vector<int> line; // of the first bar, up and down

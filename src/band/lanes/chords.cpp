@@ -1,6 +1,7 @@
 // Chords in all forms: struck, strummed, broken into single notes, and held by pads.
 
 #include "band/lanes/lanes.hpp"
+#include "band/sounding_keys.hpp"
 #include "band/voicing.hpp"
 
 #include <algorithm>
@@ -19,7 +20,7 @@ public:
         : part_(part), plan_(part.plan), held_(part.lane.kind == LaneKind::Pad),
           strummed_(part.lane.voicing == Voicing::Gtr ||
                     std::ranges::find(plucked, part.instrument().name) != std::end(plucked)),
-          sixteenth_(part.plan.request.ppqn / 4) {
+          sixteenth_(part.plan.request.ppqn / 4), learner_(part.plan.long_notes) {
         // Lanes of one register spread out a little.
         const f64 draw = plan_.chance(Draw::ChordHeight, part.ordinal);
         centre_shift_ = static_cast<f32>(static_cast<f64>(part.ordinal % 3) * 1.5 + (draw - 0.5) * 5);
@@ -48,7 +49,15 @@ private:
         return true;
     }
 
-    void strike(const LaneHit& hit, u64 tick, u64 length, std::span<const KeyRange> avoid) const {
+    /// The voicing without what would rub against a long note of the learner's, if anything is left.
+    std::vector<u8> keys_beside_learner(u64 start, u64 end) {
+        const std::bitset<128> rubbing = keys_rubbing(learner_.during(start, end));
+        std::vector<u8> keys = keys_;
+        std::erase_if(keys, [&](u8 key) { return rubbing[key]; });
+        return keys.empty() ? keys_ : keys;
+    }
+
+    void strike(const LaneHit& hit, u64 tick, u64 length, std::span<const KeyRange> avoid) {
         const char symbol = hit.symbol;
         const bool ghost = symbol == 'g', up = symbol == 'u';
         f32 velocity = symbol == 'X' ? 104 : ghost ? 44 : 84;
@@ -59,22 +68,23 @@ private:
                              : symbol == 's' ? std::min(sixteenth_, length)
                                              : length * 94 / 100;
 
+        const std::vector<u8> keys = keys_beside_learner(tick, tick + duration);
         if (symbol >= '1' && symbol <= '8') {
-            part_.add(tick, duration, broken(static_cast<std::size_t>(symbol - '1'), avoid), velocity,
+            part_.add(tick, duration, broken(keys, static_cast<std::size_t>(symbol - '1'), avoid), velocity,
                       weight);
             return;
         }
         // Up strokes reach the upper strings only, the highest first.
-        const std::size_t count = keys_.size(), struck = up ? std::min<std::size_t>(count, 3) : count;
+        const std::size_t count = keys.size(), struck = up ? std::min<std::size_t>(count, 3) : count;
         for (std::size_t i = 0; i < struck; ++i)
-            part_.add(tick, duration, keys_[up ? count - 1 - i : i], velocity, weight,
+            part_.add(tick, duration, keys[up ? count - 1 - i : i], velocity, weight,
                       strummed_ ? strum_ms * static_cast<f64>(i) : 0);
     }
 
     /// A single key of the voicing; beyond the last it goes on an octave higher, if there is room.
-    int broken(std::size_t index, std::span<const KeyRange> avoid) const {
-        const int key = keys_[index % keys_.size()];
-        const int raised = key + 12 * static_cast<int>(index / keys_.size());
+    int broken(const std::vector<u8>& keys, std::size_t index, std::span<const KeyRange> avoid) const {
+        const int key = keys[index % keys.size()];
+        const int raised = key + 12 * static_cast<int>(index / keys.size());
         return raised <= part_.instrument().highest && !is_in_any(avoid, raised) ? raised : key;
     }
 
@@ -82,6 +92,7 @@ private:
     const BandPlan& plan_;
     const bool held_, strummed_;
     const u64 sixteenth_;
+    SoundingKeys learner_;
     f32 centre_shift_;
     std::size_t voiced_ = ~std::size_t{0}; // the chord that `keys_` play
     std::vector<u8> keys_;

@@ -27,13 +27,17 @@ u16 pitch_classes_of(const std::array<u32, 256>& held) {
 void play_guide(const LanePart& part) {
     const BandInstrument instrument = part.instrument();
     const f32 target = targets[part.lane.reg];
-    SoundingKeys player(part.plan.request.player_notes);
+    SoundingKeys player(part.plan.request.player_notes), long_notes(part.plan.long_notes);
     std::optional<int> previous;
     for (const LaneHit& hit : part.hits) {
         const u16 played = pitch_classes_of(player.during(hit.start, hit.start + hit.length));
         const std::size_t index = part.plan.chord_at(hit.start);
         const BandChord& chord = part.plan.chords[index];
         const auto avoid = part.kept_free(index);
+        const std::bitset<128> rubbing = keys_rubbing(long_notes.during(hit.start, hit.start + hit.length));
+        const auto is_taken = [&](int key) {
+            return is_in_any(avoid, key) || rubbing[static_cast<std::size_t>(key)];
+        };
         std::optional<int> best;
         f32 best_cost = std::numeric_limits<f32>::max();
         for (int key = instrument.lowest; key <= instrument.highest; ++key) {
@@ -43,12 +47,12 @@ void play_guide(const LanePart& part) {
             f32 cost = 0.15f * from_target + interval_costs[interval];
             cost += previous ? static_cast<f32>(std::abs(key - *previous)) : 0.4f * from_target;
             if (played >> key % 12 & 1) cost += 3;
-            if (is_in_any(avoid, key)) cost += 60;
+            if (is_taken(key)) cost += 60;
             if (cost >= best_cost) continue;
             best = key;
             best_cost = cost;
         }
-        if (!best || is_in_any(avoid, *best)) continue;
+        if (!best || is_taken(*best)) continue;
         part.add(hit.start, hit.length, *best, 72, 3);
         previous = best;
     }
