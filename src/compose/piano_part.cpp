@@ -150,7 +150,8 @@ std::vector<Texture> textures_of_style(const Sketch& sketch) {
 /// Between a tune alone and two busy hands lie 300 points: a calm left hand fills them.
 std::vector<Texture> textures(const Sketch& sketch) {
     using enum Texture;
-    const f64 demand = sketch.request.demand.pitch;
+    // Where the last try came out too hard, the aim is lower: the left hand has its share in that.
+    const f64 demand = std::min(sketch.request.demand.pitch, sketch.aim.pitch);
     if (sketch.request.frozen || demand >= 1450) return textures_of_style(sketch);
     const bool in_three = sketch.metre.numerator == 3, in_six = sketch.metre.numerator == 6;
     const Texture step = in_three ? RootAndFifths : in_six ? RockingFifth : RootAndFifth;
