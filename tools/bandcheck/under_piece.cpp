@@ -21,6 +21,10 @@ std::optional<std::size_t> silent_end(const Ensemble& ensemble) {
     if (plan.chords.empty() || plan.bars.empty()) return {};
     const u64 tick = plan.chords.back().tick, near = plan.request.ppqn / 8;
     if (tick <= plan.bars.back().start) return {};
+    const bool is_alone = std::ranges::any_of(plan.request.drop_outs, [&](const BandDropOut& silence) {
+        return silence.start <= tick && tick < silence.end;
+    });
+    if (is_alone) return {}; // as the piece wants it
     const bool has_chords =
         std::ranges::any_of(ensemble.notes, [&](auto& note) { return !ensemble.is_drum(note); });
     const bool is_struck = std::ranges::any_of(ensemble.notes, [&](const BandNote& note) {
@@ -68,8 +72,9 @@ std::size_t longest_run(const Ensemble& ensemble) {
 } // namespace
 
 std::vector<std::string> faults_under(const Piece& piece) {
-    const auto plan = plan_band(request_for(piece, {piece.backing.style_id, {}, piece.backing.seed, {}}));
-    if (!plan) return {}; // told elsewhere
+    const BandRequest request = request_for(piece, {piece.backing.style_id, {}, piece.backing.seed, {}});
+    const auto plan = plan_band(request); // refers to it
+    if (!plan) return {};                 // told elsewhere
     const Ensemble ensemble = arrange_band(*plan);
     std::vector<std::string> faults;
     const auto refuse = [&](std::string_view what) {
