@@ -5,6 +5,7 @@
 #include "band/voicing.hpp"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace zorv::band {
 
@@ -50,8 +51,7 @@ private:
     }
 
     /// The voicing without what would rub against a long note of the learner's, if anything is left.
-    std::vector<u8> keys_beside_learner(u64 start, u64 end) {
-        const std::bitset<128> rubbing = keys_rubbing(learner_.during(start, end));
+    std::vector<u8> without(const std::bitset<128>& rubbing) const {
         std::vector<u8> keys = keys_;
         std::erase_if(keys, [&](u8 key) { return rubbing[key]; });
         return keys.empty() ? keys_ : keys;
@@ -68,10 +68,13 @@ private:
                              : symbol == 's' ? std::min(sixteenth_, length)
                                              : length * 94 / 100;
 
-        const std::vector<u8> keys = keys_beside_learner(tick, tick + duration);
+        const std::bitset<128> rubbing = keys_rubbing(learner_.during(tick, tick + duration));
+        const std::vector<u8> keys = without(rubbing);
         if (symbol >= '1' && symbol <= '8') {
-            part_.add(tick, duration, broken(keys, static_cast<std::size_t>(symbol - '1'), avoid), velocity,
-                      weight);
+            int key = broken(static_cast<std::size_t>(symbol - '1'), avoid);
+            if (rubbing[static_cast<std::size_t>(key)])
+                key = *std::ranges::min_element(keys, {}, [&](int other) { return std::abs(other - key); });
+            part_.add(tick, duration, key, velocity, weight);
             return;
         }
         // Up strokes reach the upper strings only, the highest first.
@@ -82,9 +85,9 @@ private:
     }
 
     /// A single key of the voicing; beyond the last it goes on an octave higher, if there is room.
-    int broken(const std::vector<u8>& keys, std::size_t index, std::span<const KeyRange> avoid) const {
-        const int key = keys[index % keys.size()];
-        const int raised = key + 12 * static_cast<int>(index / keys.size());
+    int broken(std::size_t index, std::span<const KeyRange> avoid) const {
+        const int key = keys_[index % keys_.size()];
+        const int raised = key + 12 * static_cast<int>(index / keys_.size());
         return raised <= part_.instrument().highest && !is_in_any(avoid, raised) ? raised : key;
     }
 
