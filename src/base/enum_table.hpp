@@ -34,9 +34,8 @@ inline constexpr auto enum_values = [] {
 template <class E, class T> class EnumTable {
 public:
     constexpr EnumTable() = default;
-    template <std::size_t count> constexpr EnumTable(const T (&rows)[count]) : rows_(std::to_array(rows)) {
-        static_assert(count == enum_count<E>, "a row for each value");
-    }
+    template <std::size_t count>
+    constexpr EnumTable(const T (&rows)[count]) : rows_(one_for_each_value(rows)) {}
 
     constexpr T& operator[](E value) { return rows_[static_cast<std::size_t>(value)]; }
     constexpr const T& operator[](E value) const { return rows_[static_cast<std::size_t>(value)]; }
@@ -45,6 +44,11 @@ public:
     constexpr auto end() const { return rows_.end(); }
 
 private:
+    template <std::size_t count> static constexpr auto one_for_each_value(const T (&rows)[count]) {
+        static_assert(count == enum_count<E>, "this table needs a row for each value of its enum");
+        return std::to_array(rows);
+    }
+
     std::array<T, enum_count<E>> rows_{};
 };
 

@@ -4,6 +4,7 @@
 #include "perform/practice.hpp"
 #include "perform/score_performance.hpp"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 namespace zorv {
