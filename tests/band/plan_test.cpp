@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <set>
 
 using namespace zorv;
 using namespace zorv::band;
@@ -197,6 +198,17 @@ TEST(Bass, PlaysABoogieInOneLine) {
     for (const BandEvent& event : band->events)
         if (event.channel == boogie.channels[0] && event.tick < 1900) line.push_back(event.key - 36);
     EXPECT_THAT(line, ElementsAre(0, 4, 7, 9, 12, 9, 7, 4));
+}
+
+TEST(Bass, LeadsOnlyIntoAChordThatFollows) {
+    BandRequest country = request("countryrock", 8);
+    country.density = 1;
+    country.chords = chords({"C", "C", "C", "C", "C", "C", "C", "F"});
+    const auto band = render_band(country);
+    std::set<int> keys; // of the bass, as pitch classes
+    for (const BandEvent& event : band->events)
+        if (event.channel == country.channels[0] && event.tick < 6 * 1920) keys.insert(event.key % 12);
+    EXPECT_THAT(keys, ElementsAre(0, 7));
 }
 
 TEST(Voicing, TakesTheBestLyingKeys) {

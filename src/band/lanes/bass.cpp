@@ -89,11 +89,10 @@ private:
         return fold(goes_below ? key - 12 : key, instrument_);
     }
 
-    /// A note that leads into the next chord.
+    /// A note that leads into the next chord; the fifth, if that is still a while away.
     int approach(const LaneHit& hit, std::size_t chord) {
-        if (chord + 1 == plan_.chords.size())
-            return fold(degree_root(chord) + chord_degree_interval(plan_.chords[chord], 5, plan_.key),
-                        instrument_);
+        const bool is_near = hit.start + part_.beat_of(hit).length >= plan_.chord_end(chord);
+        if (!is_near || chord + 1 == plan_.chords.size()) return degree_key(5, chord);
         const int target = root_key(chord + 1);
         const bool from_below = previous_key_ < target;
         const f64 draw = plan_.chance(Draw::Approach, part_.ordinal, hit.start);
