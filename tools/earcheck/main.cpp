@@ -30,7 +30,7 @@ Sampled instruments need the packages fluid-soundfont-gm and timgm6mb-soundfont.
 
 struct Options {
     std::vector<std::string> ids;
-    std::vector<std::string_view> instruments{"bridge", "fluid-clean", "tim-steel"};
+    std::vector<std::string_view> instruments{"bridge", "tim-nylon", "tim-steel"};
     u64 takes = 1;
     std::size_t threads = std::thread::hardware_concurrency();
     bool in_turn = true, notes = false, drills = false;
