@@ -20,7 +20,7 @@ constexpr f64 lookahead_ms = 170; // players are early, too
 struct Practice {
     std::optional<InstrumentKind> instrument; // none while nobody practises
     std::vector<ChordTarget> targets;
-    bool grades = false; // what is played now
+    bool grades{}; // what is played now
 };
 
 Practice practice_of(LiveState& state) {
@@ -28,7 +28,7 @@ Practice practice_of(LiveState& state) {
         if (!live) return {};
         const bool listens = live->instrument != InstrumentKind::Piano && live->is_playing() &&
                              !live->free_play && !live->session.finished();
-        if (!listens) return {live->instrument};
+        if (!listens) return {live->instrument, {}, false};
         auto targets = live->session.upcoming_steps(lookahead_ms);
         const bool grades = !targets.empty() || live->session.is_free();
         return {live->instrument, std::move(targets), grades};
