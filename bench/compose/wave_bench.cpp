@@ -28,6 +28,7 @@ static void try_all_candidates(benchmark::State& state) {
                          .demand = {1850, 1850}};
     const Setting setting = choose_setting(request);
     for (auto _ : state)
-        for (u64 i = 0; i < 96; ++i) benchmark::DoNotOptimize(draft_piece(request, setting, request.demand, ++request.seed));
+        for (u64 i = 0; i < 96; ++i)
+            benchmark::DoNotOptimize(draft_piece(request, setting, request.demand, ++request.seed));
 }
 BENCHMARK(try_all_candidates)->Unit(benchmark::kMillisecond);

@@ -90,9 +90,10 @@ struct Item {
     u8 velocity{}; // of a Level
     bool grace{}, tie{};
     std::optional<design::StrumDirection> strum;
-    u64 duration = ticks_per_quarter;    // in the bar: 0 for dynamics and grace notes
-    std::vector<Pitch> pitches;          // of Notes: several for a chord or a strum
-    std::vector<std::string_view> marks; // from fixed lists of names, in the order written; "mf" of a Level, "<" of a Hairpin
+    u64 duration = ticks_per_quarter; // in the bar: 0 for dynamics and grace notes
+    std::vector<Pitch> pitches;       // of Notes: several for a chord or a strum
+    std::vector<std::string_view>
+        marks; // from fixed lists of names, in the order written; "mf" of a Level, "<" of a Hairpin
 };
 
 /// The older courses and songs are written in the same notation, with other header lines. There "(88)" is a

@@ -89,7 +89,7 @@ public:
     void set_start_position(f64 start_ms); // restarts there
     void set_free_regions(std::vector<FreeRegion> regions);
     void set_scratches(std::vector<f64> times_ms); // of steps on damped strings
-    void extend_duration(f64 duration_ms); // never shortens
+    void extend_duration(f64 duration_ms);         // never shortens
 
     const SessionConfig& config() const { return config_; }
     Tempo tempo() const { return {config_.tempo_factor}; }

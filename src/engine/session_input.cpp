@@ -291,8 +291,7 @@ std::optional<PracticeSession::Step> PracticeSession::step_to_strike(f64 before_
 std::vector<ChordTarget> PracticeSession::upcoming_steps(f64 lookahead_ms) const {
     std::vector<ChordTarget> targets;
     // A strum is known after its last string.
-    auto step =
-        step_to_strike(lookahead_ms, leniency_.missed_after(tempo()) + tempo().in_score(latency_));
+    auto step = step_to_strike(lookahead_ms, leniency_.missed_after(tempo()) + tempo().in_score(latency_));
     const u64 most = config_.mode == PracticeMode::Continuous ? 3 : 1;
     while (step && targets.size() < most &&
            (targets.empty() || step->time_ms <= playhead_ms_ + lookahead_ms)) {

@@ -209,10 +209,11 @@ TEST(Story, IsToldWhileTheLearnerListens) {
     performance.duration_ms = 16'000;
     performance.tracks = {{.role = TrackRole::Player}, {.role = TrackRole::Rival}};
     for (u32 beat = 0; beat < 32; ++beat) // Bramble has the third bar and the fourth
-        performance.notes.push_back({.track = beat / 8 == 1 ? u16{1} : u16{0}, .start_ms = 500.0 * beat});
+        performance.notes.push_back(
+            {.track = beat / 8 == 1 ? u16{1} : u16{0}, .start_ms = 500.0 * beat, .note_id = {}});
     const auto told_ms = [&] { return plan_activity(design, score, performance, 0).rules.story[0].at_ms; };
     EXPECT_EQ(told_ms(), 4000);
-    performance.cues = {{.at_ms = 4000, .text = "My turn!"}};
+    performance.cues = {{.at_ms = 4000, .text = "My turn!", .speaker = {}}};
     EXPECT_EQ(told_ms(), 8000) << "in the middle: Bramble has said something already";
 }
 
