@@ -207,7 +207,8 @@ TEST(Story, IsToldWhileTheLearnerListens) {
     design.story = {{"bramble", design::Moment::During, "Look at me."}};
     Performance performance;
     performance.duration_ms = 16'000;
-    performance.tracks = {{.role = TrackRole::Player}, {.role = TrackRole::Rival}};
+    performance.tracks.resize(2);
+    performance.tracks[1].role = TrackRole::Rival;
     for (u32 beat = 0; beat < 32; ++beat) // Bramble has the third bar and the fourth
         performance.notes.push_back(
             {.track = beat / 8 == 1 ? u16{1} : u16{0}, .start_ms = 500.0 * beat, .note_id = {}});
