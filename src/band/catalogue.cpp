@@ -90,13 +90,15 @@ Result<std::vector<Style>, std::string> build_catalogue(const CatalogueTexts& te
     return styles;
 }
 
+const Result<std::vector<Style>, std::string>& built_in_catalogue() {
+    static const auto built = build_catalogue(built_in_texts());
+    return built;
+}
+
 const std::vector<Style>& catalogue() {
-    static const std::vector<Style> styles = [] {
-        auto built = build_catalogue(built_in_texts());
-        if (!built) throw std::logic_error(built.error()); // only a faulty build has faulty texts
-        return std::move(*built);
-    }();
-    return styles;
+    const auto& built = built_in_catalogue();
+    if (!built) throw std::logic_error(built.error()); // only a faulty build has faulty texts
+    return *built;
 }
 
 const Style* find_style(std::string_view id) {

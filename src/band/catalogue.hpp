@@ -7,6 +7,8 @@
 
 namespace zorv::band {
 
+/// Made once. Ask for its fault before anything plays: `catalogue` takes it for granted that there is none.
+const Result<std::vector<Style>, std::string>& built_in_catalogue();
 /// All styles, by id. Built at the first call.
 const std::vector<Style>& catalogue();
 const Style* find_style(std::string_view id);

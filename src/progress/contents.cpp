@@ -78,7 +78,7 @@ Result<Contents, std::string> open_contents(const DataPaths& paths) {
     auto shelf = TRY(or_text(SongShelf::load(paths.data_root)));
     TRY(or_text(seed_library(*store, shelf)));
     // Said here, a mistyped recipe of a band is found at the start and not by the learner of each lesson.
-    TRY(band::build_catalogue(band::built_in_texts()));
+    if (const auto& bands = band::built_in_catalogue(); !bands) return fail(bands.error());
     return Contents{std::move(store), std::move(courses), std::move(shelf)};
 }
 

@@ -96,8 +96,7 @@ int main(int argc, char** argv) {
         fmt::print("{}", usage);
         return 2;
     }
-    if (const auto built = band::build_catalogue(band::built_in_texts()); !built)
-        return complain(built.error());
+    if (const auto& built = band::built_in_catalogue(); !built) return complain(built.error());
     if (options->levels) {
         fmt::print("{}", level_table());
         return 0;
