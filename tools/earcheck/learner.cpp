@@ -24,7 +24,8 @@ namespace {
 
 constexpr f64 lookahead_ms = 170, latency_ms = 100; // as in the program
 constexpr f64 ahead_ms = 40;                        // the hands move before the string sounds
-constexpr f64 thinking_ms = 300, again_ms = 1000, longest_ms = 1.5e6;
+constexpr f64 again_ms = 1000, longest_ms = 1.5e6;
+constexpr f64 lost_share = 0.05; // of the steps that wait
 
 class Take {
 public:
@@ -45,17 +46,18 @@ public:
         for (const FreeWindow& window : plan.free) improvise(window, plan.beat_ms);
         if (waits_) return;
         for (const Span& stop : plan.stops)
-            planned_.emplace(stop.start_ms + std::abs(beside_beat()), [this](f64 at_ms) {
+            schedule(stop.start_ms, std::abs(beside_beat()), [this](f64 at_ms) {
                 for (std::size_t string = 0; string < strings(); ++string) stop_at(at_ms, string);
             });
     }
 
     Played play(const std::optional<ActivityPlan>& plan) {
         session_.expect_latency(latency_ms);
-        if (!waits_)
-            for (const Grip& grip : grips_)
-                planned_.emplace(grip.time_ms + beside_beat(),
-                                 [&](f64 at_ms) { strike(at_ms, grip, false); });
+        for (const Grip& grip : grips_)
+            schedule(grip.time_ms, waits_ && between(0, 1) < lost_share ? between(300, 900) : beside_beat(),
+                     [&](f64 at_ms) { keep_time(at_ms, grip); });
+        if (waits_ && !session_.note_results().empty())
+            played_.steps = played_.at_once = session_.note_results().back().step;
         while (!session_.finished() && now_ms_ < longest_ms) {
             while (!planned_.empty() && planned_.begin()->first <= session_.playhead_ms() + ahead_ms) {
                 const auto next = planned_.extract(planned_.begin());
@@ -73,9 +75,23 @@ private:
     f64 beside_beat() {
         return std::clamp(std::normal_distribution<f64>()(random_), -2.5, 2.5) * learner_.beside_beat_ms;
     }
+    /// What comes late is late by the clock on the wall: the lesson's may wait for it.
+    void schedule(f64 time_ms, f64 beside_ms, std::function<void(f64)> action) {
+        planned_.emplace(
+            time_ms + std::min(beside_ms, 0.0),
+            [beside_ms, action = std::move(action)](f64 at_ms) { action(at_ms + std::max(beside_ms, 0.0)); });
+    }
     std::size_t strings() const { return piece_.score->tuning.open_midi.size(); }
     void fault(std::string_view what, u8 pitch, f64 at_ms) {
         played_.faults.push_back(fmt::format("{} {} at {:.0f}", what, midi_note_name(pitch), at_ms));
+    }
+
+    /// Also where the lesson's clock waits or leaps, the next stroke comes no sooner than it is written.
+    void keep_time(f64 at_ms, const Grip& grip) {
+        if (waits_ && last_) at_ms = std::max(at_ms, last_at_ms_ + grip.time_ms - last_->time_ms);
+        last_ = &grip;
+        last_at_ms_ = at_ms;
+        strike(at_ms, grip, false);
     }
 
     void strike(f64 at_ms, const Grip& grip, bool again) {
@@ -130,41 +146,37 @@ private:
                 key = *std::ranges::find(keys, endings.front(), [](u8 k) { return k % 12; });
             const auto place = lowest_position(piece_.score->tuning, key);
             const Stroke stroke{strings() - place->string_num, key, Touch::pluck, 0.85 * beat_ms};
-            planned_.emplace(window.start_ms + static_cast<f64>(beat) * beat_ms + beside_beat(),
-                             [this, stroke](f64 at_ms) {
-                                 strike(at_ms, {0, {stroke}, false, false}, true);
-                             });
+            schedule(window.start_ms + static_cast<f64>(beat) * beat_ms, beside_beat(),
+                     [this, stroke](f64 at_ms) {
+                         strike(at_ms, {0, {stroke}, false, false}, true);
+                     });
         }
     }
 
-    /// The lesson waits: the same again, until it goes on.
+    /// The lesson still waits for what was struck: the same again, until it goes on.
     void answer() {
         const auto& notes = session_.note_results();
         const auto first = std::ranges::find(notes, NoteGrade::Pending, &NoteResult::grade);
         if (first == notes.end()) return;
-        if (awaited_ != first - notes.begin()) {
-            awaited_ = first - notes.begin();
-            played_.at_once += tries_ == 1;
-            tries_ = 0;
-            next_try_ms_ = now_ms_ + thinking_ms + beside_beat();
-            ++played_.steps;
+        if (std::exchange(awaited_, first->step) != first->step) {
+            tries_ = 1;
+            next_try_ms_ = last_at_ms_ + again_ms * between(0.9, 1.2);
         }
         if (now_ms_ < next_try_ms_) return;
-        next_try_ms_ = now_ms_ + again_ms * between(0.9, 1.2);
-        if (tries_ > 0) {
-            ++played_.again;
-            fault("again", first->pitch, first->time_ms);
-        }
+        last_at_ms_ = now_ms_ + ahead_ms;
+        next_try_ms_ = last_at_ms_ + again_ms * between(0.9, 1.2);
+        played_.at_once -= tries_ == 1;
         if (tries_++ == learner_.patience) {
-            --played_.again;
             ++played_.stuck;
             fault("stuck", first->pitch, first->time_ms);
             for (const u8 pitch : session_.status().waiting_pitches) press(pitch, 80, 0);
             return;
         }
+        ++played_.again;
+        fault("again", first->pitch, first->time_ms);
         const auto grip = std::ranges::min_element(
             grips_, {}, [&](const Grip& g) { return std::abs(g.time_ms - first->time_ms); });
-        strike(now_ms_ + ahead_ms, *grip, tries_ > 1);
+        strike(last_at_ms_, *grip, true);
     }
 
     void listen() {
@@ -210,7 +222,6 @@ private:
     }
 
     Played sum_up(const std::optional<ActivityPlan>& plan) {
-        played_.at_once += tries_ == 1;
         for (const NoteResult& note : session_.note_results()) {
             ++played_.notes;
             played_.hits += is_hit(note.grade);
@@ -248,7 +259,9 @@ private:
     std::array<bool, 6> sounds_{};
     std::array<u64, 6> strokes_{};
 
-    std::ptrdiff_t awaited_ = -1;
+    const Grip* last_ = nullptr; // that was struck in time, and when the last stroke was
+    f64 last_at_ms_ = 0;
+    std::optional<u32> awaited_; // the step
     int tries_ = 0;
     f64 next_try_ms_ = 0;
     Played played_;

@@ -19,7 +19,7 @@ struct Learner {
 
 struct Played {
     u64 notes = 0, hits = 0, wrong = 0;
-    u64 steps = 0, at_once = 0; // that waited, and how many took the first stroke
+    u64 steps = 0, at_once = 0; // of a lesson that waits, and how many took the first stroke
     u64 again = 0, stuck = 0;   // strokes that weren't taken, and steps that took none
     bool passed = false, counts = true;
     std::string parts;               // how it stood by the lesson's rules
