@@ -2,6 +2,7 @@
 
 #include "band/catalogue.hpp"
 #include "base/files.hpp"
+#include "base/text.hpp"
 #include "base/threads.hpp"
 #include "core/finish.hpp"
 #include "core/midi_file.hpp"
@@ -12,6 +13,7 @@
 #include "engine/simulated_player.hpp"
 #include "perform/beginner.hpp"
 #include "perform/compose_backing.hpp"
+#include "perform/judge_free.hpp"
 
 #include <algorithm>
 
@@ -47,6 +49,16 @@ struct Trial {
     bool is_song;
 };
 
+/// "notes 95% (needs 70%)"
+std::string in_words(const std::vector<PartProgress>& parts) {
+    std::vector<std::string> words;
+    for (const PartProgress& part : parts) {
+        words.push_back(fmt::format("{} {:.0f}%", json::name(part.kind), part.pct));
+        if (part.need_pct) words.back() += fmt::format(" (needs {}%)", *part.need_pct);
+    }
+    return join(words, ", ");
+}
+
 /// What is wrong with it by the lesson's own rules, in every mode that it allows.
 std::vector<std::string> try_out(const Trial& trial) {
     const auto& [place, name, design, lesson, set, score, is_song] = trial;
@@ -56,6 +68,12 @@ std::vector<std::string> try_out(const Trial& trial) {
     if (const auto complaint = complaint_of_pianists(score))
         faults.push_back(fmt::format("{}: {}: {}", place, name, *complaint));
     const ActivityPlan plan = plan_activity(*design, *score, *performance, 0);
+    for (const FreeWindow& window : plan.free)
+        for (const u8 last : ending_notes(window.goal))
+            if (!window.allowed_pcs.empty() &&
+                std::ranges::find(window.allowed_pcs, last) == window.allowed_pcs.end())
+                faults.push_back(fmt::format("{}: {}: '{}' asks for a note that free_notes doesn't allow",
+                                             place, name, window.goal));
     for (const auto& [mode, how] :
          {std::pair(PracticeMode::WaitForNotes, "waiting"), std::pair(PracticeMode::Continuous, "in time")}) {
         const SessionConfig config = first_config(*design, {.mode = mode});
@@ -80,14 +98,15 @@ std::vector<std::string> try_out(const Trial& trial) {
         if (const u64 passed = passes(Learner::Beginner, 20); passed < (plan.rival ? 18 : 19))
             complain(fmt::format("a careful beginner passes {} of 20 takes: {}", passed,
                                  plan.rival ? "Bramble is too good, give him a larger flaw"
-                                            : json::compact(json::to_value(first->state.parts))));
+                                            : "in the first one " + in_words(first->state.parts)));
         if (passes(Learner::Silent, 1) + passes(Learner::Random, 2) > 0)
             complain("who does not play it passes");
         if (is_song) continue;
         const auto flawless = play_take(plan, score, config, Learner::Flawless, 0);
         if (flawless && flawless->stars < 3)
-            complain(fmt::format("who plays everything gets {} stars{}", flawless->stars,
-                                 plan.rival ? ": give Bramble a larger flaw" : ""));
+            complain(
+                fmt::format("who plays everything gets {} stars: {}", flawless->stars,
+                            plan.rival ? "give Bramble a larger flaw" : in_words(flawless->state.parts)));
         if (design->success.metric == SuccessMetric::Pulse && passes(Learner::Scattered, 3) > 0)
             complain("who plays 150 ms beside the beat passes: narrow the window of its success line");
         if (plan.rival && passes(Learner::Sparse, 3) > 0)
@@ -108,6 +127,20 @@ struct Owner {
     bool is_song;
 };
 
+constexpr std::string_view library = "library"; // the unit that songs are in
+
+Result<UnitSrc, CurriculumError> read_lessons(const std::string& file, std::string_view text,
+                                              Edition edition) {
+    if (("\n" + std::string(text)).find("\nsongs ") == std::string::npos)
+        return parse_unit(file, text, edition);
+    auto songs = TRY(parse_songs(file, text, edition));
+    return UnitSrc{file, std::string(library), songs.instrument, {{"tier", ""}}, std::move(songs.songs)};
+}
+
+template <class T> std::string fault_of(const Result<T, CurriculumError>& compiled) {
+    return compiled ? "" : compiled.error().message();
+}
+
 class Check {
 public:
     explicit Check(std::optional<Path> midi_folder) : midi_folder_(std::move(midi_folder)) {
@@ -117,27 +150,26 @@ public:
     void file(const std::string& file) {
         const auto text = read_file(file);
         if (!text) return complain(fmt::format("{}: {}", file, text.error().message()));
-        if (is_older(*text)) {
+        const Edition edition = is_older(*text) ? Edition::Older : Edition::Current;
+        const auto read = read_lessons(file, *text, edition);
+        if (!read) return complain(read.error().message());
+        const UnitSrc& unit = *read;
+        const bool songs = unit.id == library;
+        if (songs)
+            for (const std::string& fault : course_.songs(file, unit.lessons)) complain(fault);
+        if (edition == Edition::Older) {
+            for (const LessonSrc& each : unit.lessons)
+                for (const ContentFault& fault : check_numbers(each))
+                    complain(fmt::format("{}:{}: {}", file, fault.line, fault.text));
             good_ &= older_.file(file, *text, midi_folder_);
             return;
         }
-        const bool songs = ("\n" + *text).find("\nsongs ") != std::string::npos;
-        UnitSrc unit;
-        if (songs) {
-            auto read = parse_songs(file, *text);
-            if (!read) return complain(read.error().message());
-            unit = {file, "library", read->instrument, {{"tier", ""}}, std::move(read->songs)};
-            if (const auto compiled = compile_songs(file, *text); !compiled)
-                return complain(compiled.error().message());
-        } else {
-            auto read = parse_unit(file, *text);
-            if (!read) return complain(read.error().message());
-            unit = std::move(*read);
-            if (const auto compiled = compile_unit(file, *text); !compiled)
-                return complain(compiled.error().message());
-        }
-        for (const std::string& fault : songs ? course_.songs(file, unit) : course_.unit(file, unit))
-            complain(fault);
+        if (const std::string fault =
+                songs ? fault_of(compile_songs(file, *text)) : fault_of(compile_unit(file, *text));
+            !fault.empty())
+            return complain(fault);
+        if (!songs)
+            for (const std::string& fault : course_.unit(file, unit)) complain(fault);
         fmt::print("{:<18}{:<14}{:>5}{:>6}{:>6}  {:<9}{:>6}{:>5} {:<5}{:>5}  {}\n", songs ? "song" : "lesson",
                    "activity", "bars", "time", "notes", "range", "chord", "leap", "last", "mu", "title");
         for (const LessonSrc& each : unit.lessons) lesson(unit, each);
@@ -176,7 +208,7 @@ private:
             show(place, lesson, name, compiled->scores[set], variant);
             trials_.push_back({place, name, design, lesson.id, set,
                                std::make_shared<const SongScore>(std::move(compiled->scores[set])),
-                               unit.id == "library"});
+                               unit.id == library});
         }
         compare_texts(unit, lesson);
     }
@@ -185,12 +217,17 @@ private:
               const SongScore& score, const design::Variant& set) {
         const TuneFacts facts = tune_facts(score, set);
         compare_phrases(place, lesson, facts);
-        const int on_chord_pct = facts.strong_beats == 0 ? 100 : 100 * facts.on_chord / facts.strong_beats;
-        if (on_chord_pct < 40)
-            complain(
-                fmt::format("{}: {} of 100 strong notes of {} belong to the chord: is the 'ch' line in the "
-                            "tune's key?",
-                            place, on_chord_pct, name));
+        const auto compare_chords = [&](const ChordFit& fit, int least_pct, std::string_view where) {
+            if (fit.pct() < least_pct)
+                complain(fmt::format("{}: {}: {} of {} strong notes belong to the chord: is the 'ch' line in "
+                                     "the tune's key?",
+                                     place, where, fit.on_chord, fit.notes));
+            return fit.pct() >= least_pct;
+        };
+        // A short section may lean on other notes.
+        if (compare_chords(facts.fit, 40, name))
+            for (const auto& [section, fit] : facts.section_fits)
+                if (fit.notes >= 8) compare_chords(fit, 30, fmt::format("{} section [{}]", name, section));
         if (100 * facts.in_key < 60 * facts.tune_notes)
             complain(fmt::format("{}: {} of the {} notes of {} belong to {}: write the key that it is in",
                                  place, facts.in_key, facts.tune_notes, name, lesson.field("key")));
@@ -200,7 +237,7 @@ private:
                                                                  midi_note_name(facts.highest));
         fmt::print("{:<18}{:<14}{:>5}{:>6}{:>6}  {:<9}{:>5}%{:>5} {:<5}{:>5.0f}  {}\n", name,
                    lesson.field("activity"), facts.bars, fmt::format("{}:{:02}", seconds / 60, seconds % 60),
-                   facts.notes, range, on_chord_pct, facts.largest_leap, facts.last_degree,
+                   facts.notes, range, facts.fit.pct(), facts.largest_leap, facts.last_degree,
                    score.difficulty.rating_mu, lesson.title);
         if (midi_folder_) write_midi(name, score, set);
     }
@@ -263,7 +300,7 @@ private:
                                      other->second, text));
         };
         for (const std::string_view key : {"sub", "purpose", "different", "arrange", "tip", "ending", "hook"})
-            if (unit.id != "library" || (key != "purpose" && key != "different"))
+            if (unit.id != library || (key != "purpose" && key != "different"))
                 compare(lesson.field(key), lesson.line);
         for (const TheoryCard& card : lesson.cards) compare(card.body, lesson.line);
         for (const design::StoryLine& line : lesson.story) compare(line.text, lesson.line);

@@ -5,7 +5,9 @@
 #include "base/files.hpp"
 #include "curriculum/lesson_text.hpp"
 
+#include <map>
 #include <set>
+#include <span>
 
 namespace zorv {
 
@@ -13,12 +15,18 @@ class CourseCheck {
 public:
     /// `file` is the unit's own; the others are found beside it.
     std::vector<std::string> unit(const Path& file, const UnitSrc& unit);
-    std::vector<std::string> songs(const Path& file, const UnitSrc& songs);
+    /// In either edition.
+    std::vector<std::string> songs(const Path& file, std::span<const LessonSrc> songs);
 
 private:
+    struct PhaseText {
+        std::string text, unit; // which said so first
+    };
+
     std::vector<std::string> trail(const Path& content, const UnitSrc& unit);
 
-    std::set<Path> seen_trails_; // their lines have been read
+    std::set<Path> seen_trails_;              // their lines have been read
+    std::map<std::string, PhaseText> phases_; // by id
 };
 
 } // namespace zorv

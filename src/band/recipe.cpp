@@ -14,6 +14,7 @@ constexpr std::string_view endings[] = {"none", "ring", "button", "fade", "tag"}
 constexpr std::string_view fills[] = {"none", "kit", "jazz", "brush", "hand", "orch"};
 constexpr std::string_view voicings[] = {"tri", "open", "shell", "pow", "two", "oct", "one", "gtr"};
 constexpr std::string_view registers[] = {"l", "m", "h"};
+constexpr std::string_view settings[] = {"end", "fill", "sw8", "sw16", "late", "crash", "full", "beats"};
 
 struct Role {
     std::string_view letter;
@@ -55,18 +56,18 @@ Parsed<Style> read_header(std::string_view text) {
                 (key == "sw8" ? style.sw8 : style.sw16) = *number / 100;
         } else if (key == "end") {
             const auto ending = find_value<Ending>(endings, value);
-            if (!ending) return refuse("unknown ending {}", value);
+            if (!ending) return refuse("unknown ending {}{}", value, known(endings));
             style.ending = *ending;
         } else if (key == "fill") {
             const auto fill = find_value<FillKind>(fills, value);
-            if (!fill) return refuse("unknown fill {}", value);
+            if (!fill) return refuse("unknown fill {}{}", value, known(fills));
             style.fill = *fill;
         } else if (key == "crash") {
             style.crash = true;
         } else if (key == "full") {
             style.full = true;
         } else if (key != "beats") { // which the lanes tell themselves
-            return refuse("unknown setting {}", key);
+            return refuse("unknown setting {}{}", key, known(settings));
         }
     }
     return style;
@@ -101,7 +102,7 @@ Parsed<> read_options(std::span<const std::string_view> options, Lane& lane) {
         else if (const auto voicing = find_value<Voicing>(voicings, option))
             lane.voicing = *voicing;
         else if (option != "guide")
-            return refuse("unknown option {}", option);
+            return refuse("unknown option {} (known: {} and l m h)", option, fmt::join(voicings, " "));
     }
     return {};
 }
@@ -111,16 +112,19 @@ Parsed<std::string_view> read_role(std::string_view name, Lane& lane) {
     const auto parts = split_once(name, ':');
     if (!parts) {
         const DrumRole* drum = find_drum_role(name);
-        if (!drum) return refuse("unknown drum {}", name);
+        if (!drum) return refuse("unknown drum {}{}", name, known(drum_roles(), &DrumRole::name));
         lane.kind = LaneKind::Drum;
         lane.drum_key = drum->key;
         return drum->key == hi_hat ? hi_hat_symbols : drum_symbols;
     }
     const Role* role = std::ranges::find(roles, parts->before, &Role::letter);
-    if (role == std::end(roles)) return refuse("unknown role {}", parts->before);
+    if (role == std::end(roles))
+        return refuse("unknown role {}{}", parts->before, known(roles, &Role::letter));
     lane.kind = role->kind;
     lane.instrument = find_instrument(parts->after);
-    if (!lane.instrument) return refuse("unknown instrument {}", parts->after);
+    if (!lane.instrument)
+        return refuse("unknown instrument {}{}", parts->after,
+                      known(band_instruments(), &BandInstrument::name));
     return role->symbols;
 }
 

@@ -60,6 +60,7 @@ template <class T, std::size_t N> const T* find_named(const T (&table)[N], std::
 
 std::span<const BandInstrument> band_instruments() { return instruments; }
 std::span<const DrumRole> drum_roles() { return roles; }
+std::span<const DrumKit> drum_kits() { return kits; }
 
 const BandInstrument* find_instrument(std::string_view name) { return find_named(instruments, name); }
 const DrumRole* find_drum_role(std::string_view name) { return find_named(roles, name); }

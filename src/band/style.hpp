@@ -30,6 +30,7 @@ struct DrumKit {
     std::string_view name;
     u8 program; // of the drum channel
 };
+std::span<const DrumKit> drum_kits();
 const DrumKit* find_drum_kit(std::string_view name);
 
 /// Which tones of a chord a lane plays.

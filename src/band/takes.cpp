@@ -15,7 +15,7 @@ Parsed<std::vector<u8>> read_kits(std::string_view names) {
     std::vector<u8> kits;
     for (const std::string_view name : split(names, '/')) {
         const DrumKit* kit = find_drum_kit(name);
-        if (!kit) return refuse("takes.txt: unknown kit {}", name);
+        if (!kit) return refuse("takes.txt: unknown kit {}{}", name, known(drum_kits(), &DrumKit::name));
         kits.push_back(kit->program);
     }
     return kits;
@@ -23,7 +23,9 @@ Parsed<std::vector<u8>> read_kits(std::string_view names) {
 
 Parsed<const BandInstrument*> read_instrument(std::string_view name) {
     const BandInstrument* instrument = find_instrument(name);
-    if (!instrument) return refuse("takes.txt: unknown instrument {}", name);
+    if (!instrument)
+        return refuse("takes.txt: unknown instrument {}{}", name,
+                      known(band_instruments(), &BandInstrument::name));
     return instrument;
 }
 

@@ -1,5 +1,6 @@
 #include "curriculum/content_check.hpp"
 
+#include "base/json/json.hpp"
 #include "base/text.hpp"
 #include "core/note_names.hpp"
 #include "curriculum/taught.hpp"
@@ -12,6 +13,37 @@
 namespace zorv {
 
 namespace {
+
+/// What an interface can draw beside a card.
+constexpr std::string_view diagrams[] = {"keyboard",   "fretboard", "strings", "tab",    "staff_treble",
+                                         "staff_bass", "rhythm",    "chart",   "form",   "dynamics",
+                                         "hand",       "fermata",   "pedal",   "contest"};
+
+constexpr f64 slowest = 30, fastest = 240; // beats a minute
+
+/// Between what an author can mean the number at this place of a header line.
+struct HeaderNumber {
+    std::string_view key;
+    std::size_t place;
+    std::string_view name;
+    f64 least, most;
+};
+constexpr HeaderNumber header_numbers[] = {
+    {"tempo", 0, "tempo", slowest, fastest},
+    {"count", 0, "count", 0, 4},
+    {"swing", 0, "swing", 0.5, 0.75},
+    {"spread", 0, "spread", 0, 100},
+    {"coins", 0, "coins", 1, 1000},
+    {"success", 1, "the percent of success", 40, 90},
+    {"success", 2, "the window of success", 40, 1000},
+    {"goal", 0, "the percent of goal", 40, 90},
+    {"goal", 1, "the experience of goal", 10, 500},
+    {"goal", 2, "the coins of goal", 10, 500},
+};
+
+template <class T> std::string out_of_range(std::string_view what, const T& value, f64 least, f64 most) {
+    return fmt::format("{} {}: between {} and {} is usual", what, value, least, most);
+}
 
 /// One voice of a section that the learner plays, and where it is written.
 struct PlayedVoice {
@@ -29,7 +61,8 @@ public:
 
     std::vector<ContentFault> run() {
         check_band();
-        check_numbers();
+        faults_ = check_numbers(lesson_);
+        check_words();
         check_success();
         for (const auto& set : lesson_.sets)
             for (const Section& section : set) check_section(section);
@@ -59,25 +92,36 @@ private:
             add(lesson_.line, fmt::format("the band knows no style '{}': content/band/catalogue.json tells "
                                           "what each is like",
                                           lesson_.band));
-        for (const design::Variant& set : design_.variants)
-            for (const PlanTempo& tempo : set.backing.tempo)
-                if (tempo.bpm <= 5 || tempo.bpm >= 1000)
-                    add_once("tempo", lesson_.line,
-                             fmt::format("nobody can play at {} beats a minute", tempo.bpm));
     }
 
-    /// What is read without complaint and nobody can mean.
-    void check_numbers() {
-        const auto expect = [&](std::string_view key, f64 value, f64 least, f64 most) {
-            if (value < least || value > most)
-                add(lesson_.line, fmt::format("{} {}: between {} and {} is usual", key, value, least, most));
+    void check_tempo_and_flaws(const Section& section) {
+        const auto expect = [&](std::string_view what, f64 value, f64 least, f64 most) {
+            if (value < least || value > most) add(section.line, out_of_range(what, value, least, most));
         };
-        expect("tempo", lesson_.tempo, 30, 240);
-        expect("count", lesson_.count_in, 0, 4);
-        expect("swing", lesson_.swing, 0.5, 0.75);
-        if (lesson_.success.window_ms) expect("a window of", *lesson_.success.window_ms, 40, 1000);
+        expect("tempo", section.tempo.value_or(slowest), slowest, fastest);
+        if (section.ramp) expect("ramp to", section.ramp->target_bpm, slowest, fastest);
+        for (const f64 flaw : {section.rush_ms, section.drag_ms})
+            if (flaw != 0) expect("a flaw of", flaw, 50, 400);
+        if ((section.rush_ms > 0 || section.drag_ms > 0 || section.ring) && !section.voices.contains("rival"))
+            add(section.line, fmt::format("section [{}]: flaw= needs a rival line", section.name));
+    }
+
+    /// What a name stands for, and what has to stand beside it.
+    void check_words() {
         if (!belongs_to(unit_.instrument, lesson_.tone.program))
             add(lesson_.line, fmt::format("tone {} belongs to another instrument", lesson_.tone.id));
+        if (!lesson_.field("composer").starts_with("Quillomere") && !lesson_.fields.contains("source"))
+            add(lesson_.line, "a borrowed tune needs a 'source' line: where it stands");
+        for (const auto& [voice, keys] : lesson_.ranges)
+            if (keys.first > keys.second || !is_player_voice(voice))
+                add(lesson_.line, fmt::format("range {}: write a part of the learner, its lowest and its "
+                                              "highest note",
+                                              voice));
+        for (const TheoryCard& card : lesson_.cards) {
+            if (card.body.empty()) add(lesson_.line, fmt::format("card '{}' has no text", card.title));
+            if (std::ranges::find(diagrams, card.diagram_kind) == std::end(diagrams))
+                add(lesson_.line, fmt::format("unknown diagram '{}'{}", card.diagram_kind, known(diagrams)));
+        }
     }
 
     static bool belongs_to(InstrumentKind instrument, u8 program) {
@@ -98,7 +142,9 @@ private:
             const design::Variant& set = design_.variants[i];
             const auto needs = [&](bool has, std::string_view what) {
                 if (!has)
-                    add_once(what, lesson_.line, fmt::format("{} needs {}", lesson_.field("success"), what));
+                    add_once(what, lesson_.line,
+                             fmt::format("activity {} with success {} needs {}", lesson_.field("activity"),
+                                         json::name(design_.success.metric), what));
             };
             const bool has_rival = std::ranges::find(scores_[i].tracks, rival_track, &TrackInfo::name) !=
                                    scores_[i].tracks.end();
@@ -122,7 +168,16 @@ private:
 
     void check_section(const Section& section) {
         const Metre metre = section.metre.value_or(lesson_.metre);
+        check_tempo_and_flaws(section);
+        if (section.tension && !section.part)
+            add(section.line,
+                fmt::format("section [{}]: tension= belongs to concerts, beside part=", section.name));
         if (metre.numerator > 32) add(section.line, "a bar has at most 32 beats");
+        if (section.kind && std::string_view("iabe").find(*section.kind) == std::string_view::npos)
+            add(section.line,
+                fmt::format("section [{}] kind={}: write i for an introduction, a or b, or e for "
+                            "an ending",
+                            section.name, *section.kind));
         for (const ChordBar& bar : section.chords)
             for (const ChordAt& at : bar) check_chord(section, at.chord);
         for (const auto& [name, bars] : section.voices) {
@@ -183,8 +238,14 @@ private:
                 if (item.kind == Item::Notes) silence = std::min(silence, tick);
                 tick += item.duration;
             }
-        const u64 beats = (bar_ticks(metre) - silence) / beat_ticks(metre);
-        if (2 * silence >= bar_ticks(metre) && beats > 0 && lesson_.pickup != beats)
+        const u64 beats = silence == 0 ? 0 : (bar_ticks(metre) - silence) / beat_ticks(metre);
+        const auto written = read_number<f64>(lesson_.field("pickup"));
+        if (written && beats == 0)
+            add(lesson_.line, "the piece has no upbeat, it begins on the first beat: no pickup");
+        else if (written && *written != static_cast<f64>(beats))
+            add(lesson_.line,
+                fmt::format("pickup {}: the first bar has {} beats behind its rests", *written, beats));
+        else if (!written && 2 * silence >= bar_ticks(metre) && beats > 0)
             add(lesson_.line, fmt::format("the piece begins with an upbeat: pickup {}", beats));
     }
 
@@ -358,6 +419,18 @@ private:
 
 } // namespace
 
+std::vector<ContentFault> check_numbers(const LessonSrc& lesson) {
+    std::vector<ContentFault> faults;
+    for (const auto& [key, place, name, least, most] : header_numbers) {
+        const auto parts = words(lesson.field(key));
+        if (place >= parts.size() || parts[place] == "-") continue;
+        const auto value = read_number<f64>(parts[place]);
+        if (!value || *value < least || *value > most)
+            faults.push_back({lesson.line, out_of_range(name, parts[place], least, most)});
+    }
+    return faults;
+}
+
 std::vector<ContentFault> check_lesson(const UnitSrc& unit, const LessonSrc& lesson,
                                        const CompiledLesson& compiled, std::span<const std::string> bands) {
     return LessonCheck(unit, lesson, compiled, bands).run();
@@ -440,6 +513,7 @@ TuneFacts tune_facts(const SongScore& score, const design::Variant& set) {
 
     auto chord = set.backing.chords.begin();
     auto bar = score.measures.begin();
+    auto section = set.backing.sections.begin();
     const auto& keys = score.tempo_map.key_sigs;
     for (auto key = keys.begin(); const NoteEvent* note : tune) {
         while (key + 1 != keys.end() && (key + 1)->tick <= note->start_tick) ++key;
@@ -447,10 +521,14 @@ TuneFacts tune_facts(const SongScore& score, const design::Variant& set) {
         facts.in_key += is_in_key(note->pitch_midi, *key);
         while (chord + 1 != set.backing.chords.end() && (chord + 1)->tick <= note->start_tick) ++chord;
         while (bar + 1 != score.measures.end() && (bar + 1)->start_tick <= note->start_tick) ++bar;
+        while (section + 1 != set.backing.sections.end() && section->end_bar <= bar - score.measures.begin())
+            ++section;
         const u64 offset = note->start_tick - bar->start_tick;
         if (offset == 0 || (bar->numerator == 4 && bar->denominator == 4 && offset == ticks_per_whole / 2)) {
-            ++facts.strong_beats;
-            facts.on_chord += parse_chord(chord->symbol)->has_tone(note->pitch_midi);
+            for (ChordFit* fit : {&facts.fit, &facts.section_fits[section->label]}) {
+                ++fit->notes;
+                fit->on_chord += parse_chord(chord->symbol)->has_tone(note->pitch_midi);
+            }
         }
         const auto last = last_of_track.find(note->track_idx);
         const int step = last == last_of_track.end() ? 0 : note->pitch_midi - last->second;

@@ -5,6 +5,7 @@
 
 #include "curriculum/lesson_compiler.hpp"
 
+#include <map>
 #include <span>
 
 namespace zorv {
@@ -13,16 +14,25 @@ struct ContentFault {
     std::size_t line{};
     std::string text;
 };
+/// Numbers of the header that nobody can mean, in either edition.
+std::vector<ContentFault> check_numbers(const LessonSrc& lesson);
 /// `bands` are the styles that the band can play.
 std::vector<ContentFault> check_lesson(const UnitSrc& unit, const LessonSrc& lesson,
                                        const CompiledLesson& compiled, std::span<const std::string> bands);
+
+/// Of the notes on strong beats: how many there are, and how many belong to the chord.
+struct ChordFit {
+    int notes{}, on_chord{};
+    int pct() const { return notes == 0 ? 100 : 100 * on_chord / notes; }
+};
 
 /// The tune of a set in figures.
 struct TuneFacts {
     u32 bars{};
     std::size_t notes{};
     u8 lowest{}, highest{};
-    int strong_beats{}, on_chord{}; // notes on strong beats, and how many of them are chord tones
+    ChordFit fit;
+    std::map<std::string, ChordFit> section_fits;
     int tune_notes{}, in_key{};
     int largest_leap{};           // in semitones, within one hand
     std::string_view last_degree; // of the last note in the lesson's key, such as "1" or "b3"

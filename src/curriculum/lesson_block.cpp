@@ -7,7 +7,6 @@
 #include "curriculum/lesson_parser.hpp"
 
 #include <algorithm>
-#include <fmt/ranges.h>
 
 namespace zorv {
 
@@ -135,9 +134,9 @@ Parsed<> read_shape(std::string_view value, PlayingState& playing) {
 }
 
 Parsed<> read_tuning(std::string_view value, PlayingState& playing) {
-    const auto known = tunings(playing.instrument);
-    const auto tuning = std::ranges::find(known, value, &GuitarTuning::id);
-    if (tuning == known.end()) return refuse("unknown tuning '{}'", value);
+    const auto all = tunings(playing.instrument);
+    const auto tuning = std::ranges::find(all, value, &GuitarTuning::id);
+    if (tuning == all.end()) return refuse("unknown tuning '{}'{}", value, known(all, &GuitarTuning::id));
     playing.tuning = *tuning;
     return {};
 }
@@ -211,7 +210,8 @@ Parsed<> read_header_line(std::string_view text, bool is_song, PlayingState& pla
     if (const auto said = split_once(key, '.');
         said && contains({{"riff", "walnut", "bramble"}}, said->before)) {
         const auto moment = json::from_name<design::Moment>(said->after);
-        if (!moment) return refuse("unknown story moment '{}'", said->after);
+        if (!moment)
+            return refuse("unknown story moment '{}'{}", said->after, known(json::names_of<design::Moment>));
         lesson.story.push_back({std::string(speaker_name(said->before)), *moment, std::string(value)});
         return {};
     }
@@ -243,7 +243,10 @@ Parsed<SuccessCriterion> read_success(std::string_view text) {
     const auto window_text = target_text ? split_once(target_text->after, ' ') : std::nullopt;
     const auto metric = window_text ? json::from_name<SuccessMetric>(metric_text->before) : std::nullopt;
     const auto target = metric ? read_number<u8>(target_text->before) : std::nullopt;
-    if (!target) return refuse("expected: success <metric> <percent> <window ms or -> <text>");
+    if (!target)
+        return refuse(
+            "expected: success <metric> <percent> <window ms or -> <text>, the metric being one of {}",
+            fmt::join(json::names_of<SuccessMetric>, " "));
     return SuccessCriterion{*metric, *target, read_number<u32>(window_text->before),
                             std::string(window_text->after)};
 }
@@ -253,7 +256,8 @@ Parsed<WaitPolicy> read_wait(const LessonSrc& lesson) {
     if (wait == "learn") return WaitPolicy::Learn;
     if (wait == "never") return WaitPolicy::Never;
     if (wait == "free") return WaitPolicy::FreeTime;
-    if (lesson.fields.contains("wait")) return refuse("unknown wait policy '{}'", wait);
+    if (lesson.fields.contains("wait"))
+        return refuse("unknown wait policy '{}' (known: learn never free)", wait);
     switch (lesson.activity) {
     case Activity::Discover:
     case Activity::Create: return WaitPolicy::FreeTime;
@@ -314,7 +318,7 @@ Parsed<> read_time(LessonSrc& lesson) {
     if (!key) return refuse("bad key: write e.g. 'Gb major' or 'Eb minor'");
     lesson.key = *key;
     const auto metre = parse_metre(lesson.field("metre"));
-    if (!metre) return refuse("bad metre");
+    if (!metre) return refuse("bad metre: write e.g. 3/4");
     lesson.metre = *metre;
     lesson.tempo = TRY(number<f64>(lesson, "tempo"));
     return {};
@@ -332,8 +336,7 @@ Parsed<> interpret(LessonSrc& lesson, bool is_song, const PlayingState& playing)
 
     const auto activity = json::from_name<Activity>(lesson.field("activity"));
     if (!activity)
-        return refuse("unknown activity '{}': {}", lesson.field("activity"),
-                      fmt::join(json::names_of<Activity>, " "));
+        return refuse("unknown activity '{}'{}", lesson.field("activity"), known(json::names_of<Activity>));
     lesson.activity = *activity;
     lesson.success = TRY(read_success(lesson.field("success")));
     lesson.wait = TRY(read_wait(lesson));

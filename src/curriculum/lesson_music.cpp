@@ -63,8 +63,9 @@ std::optional<Section::Echo> read_echo(std::string_view value, InstrumentKind in
     const std::string_view usual = instrument == InstrumentKind::Piano ? "rh" : "gtr";
     const SplitText parts = split_once(value, ':').value_or(SplitText{value, usual});
     const auto bars = number_within<std::size_t>(parts.before, 1, most_bars);
-    if (!bars) return {};
-    return Section::Echo{*bars, std::string(voice_name(instrument, parts.after))};
+    const std::string_view voice = voice_name(instrument, parts.after);
+    if (!bars || !is_player_voice(voice)) return {};
+    return Section::Echo{*bars, std::string(voice)};
 }
 
 std::optional<Key> read_key_option(std::string_view value) {
@@ -97,6 +98,9 @@ Parsed<> store(std::optional<T> value, std::optional<T>& field, std::string_view
     return {};
 }
 
+constexpr std::string_view section_options[] = {"dens", "kind", "tempo", "ramp",    "metre", "key",
+                                                "drop", "echo", "part",  "tension", "flaw"};
+
 Parsed<> read_option(std::string_view option, InstrumentKind instrument, Section& section) {
     const auto pair = split_once(option, '=');
     if (!pair) return refuse("expected key=value, got '{}'", option);
@@ -116,11 +120,11 @@ Parsed<> read_option(std::string_view option, InstrumentKind instrument, Section
         return store(json::from_name<design::ConcertPart>(value), section.part,
                      "expected part=you, bramble, together or finale");
     if (key == "flaw") {
-        if (!read_flaw(value, section)) return refuse("{}", bad_value);
+        if (!read_flaw(value, section)) return refuse("{}: write rush:200, drag:200 or ring", bad_value);
     } else if (key == "kind") {
         section.kind = value.empty() ? std::nullopt : std::optional(value.front());
     } else {
-        return refuse("unknown section option '{}'", key);
+        return refuse("unknown section option '{}'{}", key, known(section_options));
     }
     return {};
 }

@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::string_view voice_names[] = {"rh",   "lh",   "rh2",  "lh2",   "gtr",
                                             "gtr2", "call", "tune", "rival", "idea"};
+constexpr std::string_view other_lines[] = {"ch", "ped", "ly", "say", "riff", "bramble", "free"};
 constexpr std::string_view older_voice_names[] = {"rh", "lh", "rh2", "lh2", "gtr", "gtr2", "acc", "acc2"};
 
 /// "3: C4 D" writes from bar 3 on.
@@ -114,7 +115,10 @@ Parsed<std::vector<ChordBar>> read_chord_bars(std::string_view text, const Secti
             for (std::size_t i = 0; i < symbols.size(); ++i) {
                 if (symbols[i] == ".") continue;
                 auto chord = parse_chord(symbols[i]);
-                if (!chord) return refuse("{}: unknown chord '{}'", at, symbols[i]);
+                if (!chord)
+                    return refuse(
+                        "{}: unknown chord '{}': write a root and{}, and /E for another bass", at, symbols[i],
+                        fmt::join(std::views::transform(enum_values<ChordQuality>, chord_suffix), " "));
                 bar.push_back({i * step, std::move(*chord)});
             }
         }
@@ -210,7 +214,8 @@ void read_lyrics(Numbered value, Section& section) {
 /// A line that stands for the same speaker at the same bar is replaced.
 Parsed<> read_speech(std::string_view key, Numbered value, std::size_t bars,
                      std::vector<Section::Speech>& speech) {
-    if (!value.bar || *value.bar > bars) return refuse("expected: {} <bar>: <text>", key);
+    if (!value.bar || *value.bar > bars)
+        return refuse("expected: {} <bar>: <text>, the bar from 1 to {}", key, bars);
     const std::string_view speaker = key == "say" ? std::string_view{} : speaker_name(key);
     std::erase_if(speech,
                   [&](const Section::Speech& s) { return s.bar == *value.bar && s.speaker == speaker; });
@@ -221,7 +226,8 @@ Parsed<> read_speech(std::string_view key, Numbered value, std::size_t bars,
 Parsed<> read_free(std::string_view value, Section& section) {
     const std::size_t colon = value.find(": ");
     const auto bars = colon == value.npos ? std::nullopt : parse_span(trim(value.substr(0, colon)));
-    if (!bars || bars->last > section.bars) return refuse("expected: free 3-4: <goal>");
+    if (!bars || bars->last > section.bars)
+        return refuse("expected: free 3-4: <goal>, the bars from 1 to {}", section.bars);
     std::erase_if(section.free, [&](const Section::Free& free) { return free.bars.first == bars->first; });
     section.free.push_back({*bars, std::string(trim(value.substr(colon + 2)))});
     return {};
@@ -240,7 +246,7 @@ Parsed<> read_section_line(const PlayingState& playing, std::size_t line_number,
     const std::string_view name = voice_name(playing.instrument, key);
     if (playing.edition == Edition::Older) {
         if (std::ranges::find(older_voice_names, name) == std::end(older_voice_names))
-            return refuse("unknown voice '{}'", name);
+            return refuse("unknown voice '{}'{}", name, known(older_voice_names));
         return read_voice(playing, line_number, metre, name, numbered, section);
     }
     if (std::ranges::find(voice_names, name) != std::end(voice_names))
@@ -251,7 +257,9 @@ Parsed<> read_section_line(const PlayingState& playing, std::size_t line_number,
     if (name == "riff" || name == "walnut" || name == "bramble")
         return read_speech(name, numbered, section.bars, section.speech);
     if (name == "free") return read_free(value, section);
-    if (name != "ly") return refuse("unknown line '{}'", name);
+    if (name != "ly")
+        return refuse("unknown line '{}' (known: {} {})", name, fmt::join(voice_names, " "),
+                      fmt::join(other_lines, " "));
     read_lyrics(numbered, section);
     return {};
 }

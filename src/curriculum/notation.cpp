@@ -145,7 +145,8 @@ Parsed<Item> read_dynamic(Edition edition, std::string_view name) {
         return item;
     }
     const auto level = std::ranges::find(levels, name, &Dynamic::name);
-    if (level == std::end(levels)) return refuse("unknown dynamic '{}'", name);
+    if (level == std::end(levels))
+        return refuse("unknown dynamic '{}'{}", name, known(levels, &Dynamic::name));
     item.kind = Item::Level;
     item.velocity = level->velocity;
     item.marks.push_back(level->name);
@@ -191,7 +192,7 @@ Parsed<> read_signs(std::string_view text, std::string_view token, Item& item) {
             if (!name) return refuse("missing '}}'");
             const auto mark = std::ranges::find(brace_marks, *name);
             if (mark == std::end(brace_marks))
-                return refuse("unknown mark '{}' (known: {})", *name, fmt::join(brace_marks, " "));
+                return refuse("unknown mark '{}'{}", *name, known(brace_marks));
             item.marks.push_back(*mark);
             break;
         }

@@ -8,8 +8,9 @@
 #include "core/instrument.hpp"
 #include "curriculum/design.hpp"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <map>
+#include <ranges>
 #include <string_view>
 
 namespace zorv {
@@ -18,6 +19,11 @@ template <class T = void> using Parsed = Result<T, std::string>;
 
 template <class... Args> auto refuse(fmt::format_string<Args...> format, Args&&... args) {
     return fail(fmt::format(format, std::forward<Args>(args)...));
+}
+
+/// The end of a message about an unknown name: all that is known, be it names or rows that have one.
+template <class Rows, class Name = std::identity> std::string known(const Rows& rows, Name name = {}) {
+    return fmt::format(" (known: {})", fmt::join(std::views::transform(rows, name), " "));
 }
 
 inline constexpr u64 ticks_per_quarter = 480;

@@ -50,9 +50,12 @@ TEST_F(Catalogue, NamesWhatIsWrong) {
         const auto styles = build_catalogue(changed);
         return styles ? "" : styles.error();
     };
-    EXPECT_EQ(error_with(&CatalogueTexts::takes, "@rock kit=rock/metal"), "takes.txt: unknown kit metal");
+    EXPECT_EQ(error_with(&CatalogueTexts::takes, "@rock kit=rock/metal"),
+              "takes.txt: unknown kit metal (known: studio rock electronic analogue jazz brushes orchestra "
+              "hands)");
     EXPECT_EQ(error_with(&CatalogueTexts::takes, "@rock electric_bass"), "takes.txt: electric_bass");
-    EXPECT_EQ(error_with(&CatalogueTexts::takes, "surf organ=x"), "takes.txt: unknown instrument x");
+    EXPECT_THAT(error_with(&CatalogueTexts::takes, "surf organ=x"),
+                testing::StartsWith("takes.txt: unknown instrument x (known: felt celesta"));
     EXPECT_THAT(error_with(&CatalogueTexts::entries, "{"), testing::StartsWith("built-in catalogue parses"));
     texts.recipes.push_back({"more.txt", "= surf"});
     EXPECT_EQ(build_catalogue(texts).error(), "built-in recipes: more.txt: surf is written twice");

@@ -1,8 +1,9 @@
 #include "band/recipe.hpp"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using namespace zorv::band;
+using testing::AllOf, testing::EndsWith, testing::HasSubstr, testing::StartsWith;
 
 TEST(Recipes, BecomeStyles) {
     const auto styles = parse_backing_recipes("# a comment\r\n"
@@ -44,12 +45,12 @@ TEST(Recipes, TellEveryFault) {
         {"=anthem", "no density level"},
         {"= ", "no density level"}, // trimmed, it is no header any more
         {"= a sw8=x", "bad number in sw8=x"},
-        {"= a end=bang", "unknown ending bang"},
+        {"= a end=bang", "unknown ending bang (known: none ring button fade tag)"},
         {"= a fill=", "unknown fill "},
         {"= a loud", "unknown setting loud"},
         {"[]", "bad beat count"},
         {"[-1]", "bad beat count"},
-        {"kk@1 : x...", "unknown drum kk"},
+        {"kk@1 : x...", "unknown drum kk (known: k sk bd"},
         {"q:strings@1 : x", "unknown role q"},
         {"b:bass@1 : 1...", "unknown instrument bass"},
         {"k%70@1 : x...", "no density level"},
@@ -69,10 +70,11 @@ TEST(Recipes, TellEveryFault) {
         ASSERT_FALSE(styles) << line;
         std::string trimmed = line;
         if (trimmed == "= ") trimmed = "=";
-        EXPECT_EQ(styles.error(), "rock.txt line 2: " + std::string(fault) + ": " + trimmed);
+        EXPECT_THAT(styles.error(),
+                    AllOf(StartsWith("rock.txt line 2: " + std::string(fault)), EndsWith(": " + trimmed)));
     }
-    EXPECT_EQ(parse_backing_recipes("~\n\n[3]\n= a\nkk@1 : x").error(),
-              "styles.txt line 1: lane before the first style: ~\n"
-              "styles.txt line 3: lane before the first style: [3]\n"
-              "styles.txt line 5: unknown drum kk: kk@1 : x");
+    EXPECT_THAT(parse_backing_recipes("~\n\n[3]\n= a\nkk@1 : x").error(),
+                AllOf(StartsWith("styles.txt line 1: lane before the first style: ~\n"
+                                 "styles.txt line 3: lane before the first style: [3]\n"),
+                      HasSubstr("\nstyles.txt line 5: unknown drum kk")));
 }

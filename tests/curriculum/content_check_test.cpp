@@ -60,6 +60,27 @@ TEST(ContentCheck, FindsWhatATeacherWould) {
     }
 }
 
+TEST(ContentCheck, FindsWhatNobodyCanMean) {
+    struct Case {
+        std::string_view header, options, fault;
+    };
+    const Case cases[] = {
+        {"tempo 8", "", "tempo 8: between 30 and 240"},
+        {"count 40", "", "count 40"},
+        {"pickup 9", "", "begins on the first beat: no pickup"},
+        {"range flute C4 C5", "", "range flute"},
+        {"card A | b | circle | E4", "", "unknown diagram 'circle' (known: keyboard"},
+        {"", " kind=z", "kind=z"},
+        {"", " tempo=300", "tempo 300"},
+        {"", " flaw=rush:200", "needs a rival line"},
+        {"", " tension=3", "belongs to concerts"},
+    };
+    for (const Case& c : cases)
+        EXPECT_THAT(faults_of(fmt::format("[A] 1{}\nrh C4h:1 Dh:2\nlh [C3:5_G:1]w\nch C", c.options),
+                              fmt::format("range lh C2 C6\n{}\n", c.header), "piano"),
+                    HasSubstr(c.fault));
+}
+
 TEST(ContentCheck, KnowsAPhraseAgainInAnotherKey) {
     const auto phrases = [](std::string_view music) {
         const Sample sample = compile_sample(music);

@@ -1,6 +1,6 @@
 #include "curriculum/lesson_text.hpp"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace zorv {
 namespace {
@@ -118,9 +118,8 @@ TEST(LessonText, SaysWhereAndWhy) {
         {"notes 80 250 Hit", "Notes 80 250 Hit",
          "7: expected: success <metric> <percent> <window ms or -> <text>"},
         {"activity song", "activity Song",
-         "7: unknown activity 'Song': discover rhythm_groove song echo riff etude duet chord_chart "
-         "sight_read "
-         "memory improvise create concert"},
+         "7: unknown activity 'Song' (known: discover rhythm_groove song echo riff etude duet chord_chart "
+         "sight_read memory improvise create concert)"},
         {"C major", "Fb major", "7: bad key: write e.g. 'Gb major' or 'Eb minor'"},
         {"4/4", "4/3", "7: bad metre"},
         {"tempo 66", "tempo fast", "7: bad number for 'tempo'"},
@@ -172,7 +171,8 @@ TEST(LessonText, SaysWhereAndWhy) {
     };
     for (const auto& [from, to, message] : cases) {
         const auto unit = parse_unit("u.qv", replaced(unit_text, from, to));
-        EXPECT_EQ(unit ? "no error" : unit.error().message(), "u.qv:" + std::string(message))
+        EXPECT_THAT(unit ? "no error" : unit.error().message(),
+                    testing::StartsWith("u.qv:" + std::string(message)))
             << from << " -> " << to;
     }
 }
