@@ -16,7 +16,7 @@ using namespace zorv::bandcheck;
 namespace {
 
 constexpr std::string_view usage = R"(bandcheck                 checks all styles
-bandcheck STYLE… [options] prints the first four bars of each style
+bandcheck STYLE… [options] prints the first four bars of each style, and all of a lesson or a song
   --density N   how full it plays, 1 to 5       --seed N    the take; 0 is as written
   --swing N     where the second eighth falls   --with ID   under a lesson or a song
   --metre 3/4   of the progression              --for piano|guitar|bass
@@ -121,7 +121,9 @@ int main(int argc, char** argv) {
         if (options->wav) fault = write_wav(*options->wav, piece, request);
         if (options->midi && !fault) fault = write_midi(*options->midi, piece, request);
         if (fault) return complain(*fault);
-        if (!options->wav && !options->midi) fmt::print("{}, {}\n{}\n", style, piece.title, sheet(request));
+        const std::size_t bars = options->with.empty() ? 4 : piece.backing.sections.back().end_bar;
+        if (!options->wav && !options->midi)
+            fmt::print("{}, {}\n{}\n", style, piece.title, sheet(request, bars));
     }
     return 0;
 }

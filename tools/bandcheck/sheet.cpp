@@ -14,7 +14,7 @@ namespace {
 
 using namespace band;
 
-constexpr std::size_t shown_bars = 4, bars_a_line = 2;
+constexpr std::size_t bars_a_line = 2;
 
 struct SheetNote {
     u64 tick{}, end{};
@@ -95,13 +95,14 @@ std::string chord_name(const BandChord& chord) {
 
 } // namespace
 
-std::string sheet(const BandRequest& request) {
+std::string sheet(const BandRequest& request, std::size_t most_bars) {
     const auto plan = plan_band(request);
     if (!plan) return plan.error().text() + "\n";
     const Ensemble ensemble = arrange_band(*plan);
     const Voices voices = voices_of(*plan, ensemble);
     std::string text;
-    for (std::size_t first = 0; first < std::min(shown_bars, plan->bars.size()); first += bars_a_line) {
+    u64 shown_until = 0;
+    for (std::size_t first = 0; first < std::min(most_bars, plan->bars.size()); first += bars_a_line) {
         std::map<std::pair<int, std::string>, std::string> lines;
         std::string chords(16, ' ');
         std::size_t width = 16;
@@ -116,13 +117,12 @@ std::string sheet(const BandRequest& request) {
                 const std::size_t columns = columns_for(beat, voices);
                 for (std::size_t column = 0; column < columns; ++column) {
                     // Swung and late steps belong to the column that they lie next to.
-                    const u64 half = beat.length / columns / 2;
-                    const u64 middle = beat.tick + column * beat.length / columns;
-                    const u64 start = middle > half ? middle - half : 0;
+                    const u64 start = shown_until;
+                    shown_until = beat.tick + (2 * column + 1) * beat.length / columns / 2 + (columns == 1);
                     std::size_t widest = 1;
                     std::map<std::pair<int, std::string>, std::string> cells;
                     for (const auto& [name, notes] : voices) {
-                        cells[name] = cell(notes, start, middle + half + (columns == 1), name.first == 9);
+                        cells[name] = cell(notes, start, shown_until, name.first == 9);
                         widest = std::max(widest, cells[name].size());
                     }
                     for (const auto& [name, shown] : cells)
