@@ -44,9 +44,9 @@ void anchor_downbeats(Ensemble& ensemble) {
         if (bass) {
             const std::size_t chord = plan.chord_at(bar.start);
             anchor.channel_index = *bass;
-            anchor.key =
-                pick_key(plan.chords[chord].sounding_bass(), 38,
-                         as_bass(*find_instrument(ensemble.channels[*bass].name)), plan.kept_free[chord]);
+            anchor.key = pick_key(plan.chords[chord].sounding_bass(), 38,
+                                  as_used(*find_instrument(ensemble.channels[*bass].name), LaneKind::Bass),
+                                  plan.kept_free[chord]);
             anchor.duration = std::max<u64>(beat * 9 / 10, 1);
         } else if (drum) {
             anchor.channel_index = *drums;

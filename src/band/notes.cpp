@@ -71,6 +71,20 @@ void LanePart::add(u64 tick, u64 duration, int key, f32 velocity, f32 weight, f6
                               velocity * lane.volume, weight, static_cast<u8>(key)});
 }
 
+BandInstrument as_used(BandInstrument instrument, LaneKind kind) {
+    const auto [name, program, lowest, highest] = instrument;
+    switch (kind) {
+    case LaneKind::Bass: instrument.highest = std::min<u8>(highest, 50); break;
+    case LaneKind::Chords:
+    case LaneKind::Pad:
+    case LaneKind::Drone:
+        instrument.highest = std::min<u8>(highest, static_cast<u8>(std::max(lowest + 36, highest - 12)));
+        break;
+    default: break;
+    }
+    return instrument;
+}
+
 int fold(int key, const BandInstrument& instrument) {
     while (key > instrument.highest) key -= 12;
     while (key < instrument.lowest) key += 12;

@@ -45,11 +45,9 @@ struct LaneHit {
     bool on_beat = true;
 };
 
-/// A bass keeps to the keys of one, whatever else its instrument can reach.
-inline BandInstrument as_bass(BandInstrument instrument) {
-    instrument.highest = std::min<u8>(instrument.highest, 50);
-    return instrument;
-}
+/// Only the keys on which a band uses the instrument so: a bass stays low, and who accompanies leaves the top
+/// octave to melodies, where there are more than three.
+BandInstrument as_used(BandInstrument instrument, LaneKind kind);
 
 /// What a lane has to play, and where it writes its notes.
 struct LanePart {
@@ -61,9 +59,7 @@ struct LanePart {
     u64 channel_index{};
     std::vector<LaneHit> hits;
 
-    BandInstrument instrument() const {
-        return lane.kind == LaneKind::Bass ? as_bass(*lane.instrument) : *lane.instrument;
-    }
+    BandInstrument instrument() const { return as_used(*lane.instrument, lane.kind); }
     std::span<const KeyRange> kept_free(std::size_t chord) const { return plan.kept_free[chord]; }
     const PlanBeat& beat_of(const LaneHit& hit) const { return plan.bars[hit.bar].beats[hit.beat]; }
 

@@ -4,6 +4,7 @@
 #include "band/chords.hpp"
 #include "band/sounding_keys.hpp"
 #include "band/takes.hpp"
+#include "band/voicing.hpp"
 #include "base/random.hpp"
 
 #include <algorithm>
@@ -157,8 +158,8 @@ std::vector<KeyRange> ranges_of(const std::array<u32, 256>& held) {
 
 /// Whether chords fit between the hands, or below them.
 bool has_room_below(int top, std::span<const KeyRange> hands) {
-    constexpr int lowest_chord = 45, octave = 12;
-    int free_from = lowest_chord;
+    constexpr int octave = 12;
+    int free_from = lowest_chord_key;
     for (const auto& [low, high] : hands) {
         if (low - free_from >= octave) return true;
         free_from = std::max(free_from, high + 1);
@@ -190,9 +191,14 @@ std::vector<PlayerNote> long_notes(const BandRequest& request) {
 
 std::vector<std::bitset<128>> rough_keys(const BandPlan& plan) {
     std::vector<std::bitset<128>> rough;
-    SoundingKeys keys(plan.long_notes);
-    for (std::size_t i = 0; i < plan.chords.size(); ++i)
-        rough.push_back(keys_rubbing(keys.during(plan.chords[i].tick, plan.chord_end(i))));
+    SoundingKeys all(plan.request.player_notes), long_notes(plan.long_notes);
+    for (std::size_t i = 0; i < plan.chords.size(); ++i) {
+        const u64 start = plan.chords[i].tick, end = plan.chord_end(i);
+        std::bitset<128>& keys = rough.emplace_back(keys_rubbing(long_notes.during(start, end)));
+        const auto& played = all.during(start, end);
+        for (std::size_t key = 0; key < keys.size(); ++key)
+            if (played[key] > 0) keys.set(key);
+    }
     return rough;
 }
 
@@ -218,15 +224,18 @@ const PlanBar* BandPlan::bar_at(u64 tick) const {
     return after == bars.begin() ? nullptr : &*(after - 1);
 }
 
+bool clashes(int key, int held) {
+    const int above = key - held, step = (above + 132) % 12;
+    return step == 1 ? above > 0 : step == 11;
+}
+
 std::bitset<128> keys_rubbing(const std::array<u32, 256>& held) {
     std::bitset<128> rubbing;
     for (int own = 0; own < 128; ++own) {
         if (held[static_cast<std::size_t>(own)] == 0) continue;
-        for (int key = 0; key < 128; ++key) {
-            const int above = key - own, step = (above + 132) % 12;
-            const bool is_semitone = step == 1 ? above > 0 : step == 11;
-            if (is_semitone || above == 0 || std::abs(above) == 2) rubbing.set(static_cast<std::size_t>(key));
-        }
+        for (int key = 0; key < 128; ++key)
+            if (clashes(key, own) || key == own || std::abs(key - own) == 2)
+                rubbing.set(static_cast<std::size_t>(key));
     }
     return rubbing;
 }

@@ -42,7 +42,7 @@ struct BandPlan {
     std::vector<std::vector<KeyRange>> player_ranges; // where the learner plays during each chord
     std::vector<std::vector<KeyRange>> kept_free;     // and where the band leaves room, if it can
     std::vector<PlayerNote> long_notes;               // of the learner, against which a chord would rub
-    std::vector<std::bitset<128>> rough_keys;         // what rubs against them during each chord
+    std::vector<std::bitset<128>> rough_keys; // what rubs against them, or is played, during each chord
     BandKey key;
     u8 density{};
     Chance chance;
@@ -57,8 +57,10 @@ struct BandPlan {
 
 BandResult<BandPlan> plan_band(const BandRequest& request);
 
-/// The keys on which a chord would disturb those held: the same ones, a tone beside them, or a semitone away
-/// in any octave. A major seventh below is a colour.
+/// Whether a key lies a semitone beside one that is held, in any octave. A major seventh below is a colour.
+bool clashes(int key, int held);
+/// The keys on which a chord would disturb those held: the same ones, a tone beside them, or where it
+/// clashes.
 std::bitset<128> keys_rubbing(const std::array<u32, 256>& held);
 
 /// The beats of a full bar; their ticks count from its start.

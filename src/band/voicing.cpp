@@ -192,6 +192,35 @@ std::vector<u8> voice_chord(const VoicingRequest& request) {
     return {best.begin(), best.end()};
 }
 
+std::vector<u8> voice_pair(const VoicingRequest& request) {
+    constexpr int narrowest = 3, widest = 12;
+    const Voicing v = request.voicing;
+    const bool is_bare = v == Voicing::Pow || v == Voicing::Oct || v == Voicing::One;
+    const Keys classes = pitch_classes(request);
+    const auto third = is_bare ? std::nullopt : third_of(request.chord.quality);
+    const auto fits = [&](int key) {
+        const bool is_tone = is_bare ? std::ranges::find(classes, key % 12) != classes.end()
+                                     : is_chord_tone(key, request.chord);
+        return is_tone && !is_in_any(request.avoid, key);
+    };
+    const auto is_third = [&](int key) { return (key + 12 - request.chord.root) % 12 == *third; };
+
+    Keys best;
+    f32 best_score = std::numeric_limits<f32>::max();
+    for (int low = std::max(request.instrument.lowest, lowest_chord_key); low <= request.instrument.highest;
+         ++low)
+        for (int high = low + narrowest; high <= low + widest; ++high) {
+            const Keys keys = {low, high};
+            if (!fits(low) || !fits(high) || !is_clear(keys, request.instrument)) continue;
+            const bool is_hollow = third && !is_third(low) && !is_third(high);
+            const f32 s = score(keys, request) + (is_hollow ? 6 : 0);
+            if (s >= best_score) continue;
+            best = keys;
+            best_score = s;
+        }
+    return {best.begin(), best.end()};
+}
+
 u8 pick_key(u8 pitch_class, f32 target, const BandInstrument& instrument, std::span<const KeyRange> avoid) {
     const auto [name, program, lowest, highest] = instrument;
     if (highest < lowest) return lowest;

@@ -8,6 +8,8 @@
 
 namespace zorv::band {
 
+constexpr u8 lowest_chord_key = 45; // a tone below sounds like a bass
+
 struct VoicingRequest {
     const BandChord& chord;
     Voicing voicing{};
@@ -21,6 +23,10 @@ struct VoicingRequest {
 
 /// From the lowest key up. Empty when the instrument cannot play the chord.
 std::vector<u8> voice_chord(const VoicingRequest& request);
+
+/// Two telling tones of the chord, for where the learner leaves no room for more. Empty when there is none at
+/// all.
+std::vector<u8> voice_pair(const VoicingRequest& request);
 
 /// The key of a pitch class that lies best: near the target, well in the instrument's range, and, if there is
 /// a choice, away from the learner.

@@ -191,6 +191,34 @@ TEST(Band, LeavesOutWhatRubsAgainstALongNote) {
     EXPECT_GT(strokes(1, 7), 0);
 }
 
+TEST(Band, ChopsInItsOwnRangeBesideTwoBusyHands) {
+    BandRequest ska = request("skaband", 8);
+    ska.chords = chords({"G", "D7", "G", "C", "G", "D7", "G", "G"});
+    for (u64 tick = 0; tick < ska.length; tick += 480) {
+        for (const u8 key : {59, 62}) ska.player_notes.push_back({tick, 400, key});
+        ska.player_notes.push_back({tick, 400, static_cast<u8>(tick % 960 == 0 ? 76 : 67)});
+    }
+    const auto band = render_band(ska);
+    int chops = 0;
+    for (const BandEvent& event : band->events) {
+        if (band->channels[event.channel_index].name != "clean_gtr") continue;
+        ++chops;
+        EXPECT_LE(event.key, 76) << event.tick;
+        EXPECT_THAT(event.key, testing::Not(testing::AnyOf(59, 62, 67, 76))) << event.tick;
+    }
+    EXPECT_GT(chops, 40);
+}
+
+TEST(Bass, GivesWayToALongNoteThatItWouldClashWith) {
+    BandRequest boogie = request("boogietrain"); // C E G A C A G E
+    boogie.player_notes = {{480, 480, 68}, {1440, 480, 65}};
+    std::vector<int> line;
+    const auto band = render_band(boogie);
+    for (const BandEvent& event : band->events)
+        if (event.channel == boogie.channels[0] && event.tick < 1900) line.push_back(event.key - 36);
+    EXPECT_THAT(line, ElementsAre(0, 4, 0, 9, 12, 9, 7, 0));
+}
+
 TEST(Bass, PlaysABoogieInOneLine) {
     const BandRequest boogie = request("boogietrain");
     std::vector<int> line; // of the first bar, up and down

@@ -1,5 +1,6 @@
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
+#include "band/sounding_keys.hpp"
 #include "band/steps.hpp"
 #include "band/voicing.hpp"
 
@@ -14,7 +15,7 @@ namespace {
 class BassPlayer {
 public:
     explicit BassPlayer(const LanePart& part)
-        : part_(part), plan_(part.plan), instrument_(part.instrument()),
+        : part_(part), plan_(part.plan), instrument_(part.instrument()), learner_(part.plan.long_notes),
           previous_key_((instrument_.lowest + instrument_.highest) / 2 - 2) {}
 
     /// The hit itself, then the root of every chord that comes before the next hit.
@@ -53,18 +54,42 @@ private:
         const bool changes =
             chord != previous_chord_ || (hit.symbol == 'w' && first && start == plan_.chords[chord].tick);
         if (changes) chords_key_ = root_key(chord);
-        const int key = changes ? chords_key_ : key_for(hit, chord);
+        const int key = beside_the_tune(changes ? chords_key_ : key_for(hit, chord), start, chord);
         previous_key_ = key;
         previous_chord_ = chord;
 
         const bool ghost = hit.symbol == 'g';
-        const u64 length = end - start;
+        const u64 length = until_clash(key, start, end) - start;
         const f32 weight = changes ? 100 : is_hit && hit.on_beat ? 5 : ghost ? 0.5f : 2.5f;
         part_.add(start, ghost ? std::min<u64>(plan_.request.ppqn / 8, length) : length * 92 / 100, key,
                   ghost   ? 46
                   : first ? 92
                           : 84,
                   weight);
+    }
+
+    /// The key itself, or another of the chord if it clashes with a long note of the learner's.
+    int beside_the_tune(int key, u64 start, std::size_t chord) {
+        const auto& held = learner_.during(start, start + plan_.request.ppqn / 4);
+        const auto is_clear = [&](int bass) {
+            for (int own = 0; own < 128; ++own)
+                if (held[static_cast<std::size_t>(own)] > 0 && clashes(bass, own)) return false;
+            return true;
+        };
+        const int root = fold(degree_root(chord), instrument_);
+        for (const int other : {key, chords_key_, root, degree_key(5, chord), degree_key(3, chord)})
+            if (is_clear(other)) return other;
+        return key;
+    }
+
+    /// A bass note ends where the learner begins a long one that it would clash with.
+    u64 until_clash(int key, u64 start, u64 end) const {
+        const auto& notes = plan_.long_notes;
+        const u64 soon = start + plan_.request.ppqn / 4;
+        for (auto note = std::ranges::lower_bound(notes, soon, {}, &PlayerNote::tick);
+             note != notes.end() && note->tick < end; ++note)
+            if (clashes(key, note->key)) return note->tick;
+        return end;
     }
 
     int key_for(const LaneHit& hit, std::size_t chord) {
@@ -80,7 +105,10 @@ private:
     /// From the root a line goes down to the fifth, and what follows stays there. Elsewhere it keeps above.
     int degree_key(int degree, std::size_t chord) const {
         const auto interval = [&](int number) {
-            return int{chord_degree_interval(plan_.chords[chord], static_cast<u8>(number), plan_.key)};
+            constexpr int minor_sixth = 8, minor_seventh = 10;
+            const int found = chord_degree_interval(plan_.chords[chord], static_cast<u8>(number), plan_.key);
+            // In minor a sixth wants to sink: lines that go up and down take the seventh.
+            return number == 6 && found == minor_sixth ? minor_seventh : found;
         };
         const int root = degree_root(chord);
         const int key = root + (degree == 9 ? 12 + interval(2) : interval(degree));
@@ -137,6 +165,7 @@ private:
     const LanePart& part_;
     const BandPlan& plan_;
     const BandInstrument instrument_;
+    SoundingKeys learner_;
     int previous_key_, chords_key_ = 0;
     std::optional<std::size_t> previous_chord_;
 };

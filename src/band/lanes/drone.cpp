@@ -1,5 +1,6 @@
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
+#include "band/sounding_keys.hpp"
 #include "band/voicing.hpp"
 #include "base/enum_table.hpp"
 
@@ -9,12 +10,18 @@ namespace {
 
 constexpr EnumTable<Register, f32> targets{{47, 58, 72}};
 
-/// A note that can lie under the chord: the tonic, else its fifth, else the chord's root.
-u8 drone_pitch(const BandChord& chord, BandKey key) {
+/// A note that can lie under the chord and the learner's long notes: the tonic, else its fifth, else the
+/// chord's root.
+u8 drone_pitch(const BandChord& chord, BandKey key, const std::array<u32, 256>& held) {
+    const auto is_rough = [&](u8 pitch) {
+        for (int own = 0; own < 128; ++own)
+            if (held[static_cast<std::size_t>(own)] > 0 && clashes(pitch, own)) return true;
+        return false;
+    };
     for (const u8 interval : {0, 7}) {
         const u8 pitch = (key.tonic + interval) % 12;
-        const bool clashes = is_chord_tone(pitch + 1, chord) || is_chord_tone(pitch + 11, chord);
-        if (is_chord_tone(pitch, chord) || !clashes) return pitch;
+        const bool is_beside = is_chord_tone(pitch + 1, chord) || is_chord_tone(pitch + 11, chord);
+        if ((is_chord_tone(pitch, chord) || !is_beside) && !is_rough(pitch)) return pitch;
     }
     return chord.root;
 }
@@ -22,6 +29,7 @@ u8 drone_pitch(const BandChord& chord, BandKey key) {
 } // namespace
 
 void play_drone(const LanePart& part) {
+    SoundingKeys learner(part.plan.long_notes);
     std::optional<LaneHit> held;
     u8 held_key = 0;
     const auto play = [&] {
@@ -29,8 +37,9 @@ void play_drone(const LanePart& part) {
     };
     for (const LaneHit& hit : part.hits) {
         const std::size_t chord = part.plan.chord_at(hit.start);
-        const u8 key = pick_key(drone_pitch(part.plan.chords[chord], part.plan.key), targets[part.lane.reg],
-                                part.instrument(), part.kept_free(chord));
+        const u8 pitch = drone_pitch(part.plan.chords[chord], part.plan.key,
+                                     learner.during(hit.start, hit.start + hit.length));
+        const u8 key = pick_key(pitch, targets[part.lane.reg], part.instrument(), part.kept_free(chord));
         const u64 longest = 4 * part.plan.bars[held ? held->bar : hit.bar].length();
         if (held && key == held_key && held->start + held->length == hit.start &&
             held->length + hit.length <= longest) {

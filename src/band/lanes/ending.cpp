@@ -2,6 +2,7 @@
 
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
+#include "band/sounding_keys.hpp"
 #include "band/voicing.hpp"
 
 #include <algorithm>
@@ -29,6 +30,7 @@ public:
         const u64 longest = ending_ == Ending::Button ? bar_.beats.front().length / 3 : bar_.length();
         held_ =
             std::max<u64>(std::min(std::min(bar_.end, part_.plan.chord_end(chord_)) - start_, longest), 1);
+        rough_ = keys_rubbing(SoundingKeys(part_.plan.long_notes).during(start_, start_ + held_));
         switch (part_.lane.kind) {
         case LaneKind::Bass: return play_bass();
         case LaneKind::Chords:
@@ -67,14 +69,16 @@ private:
     void play_chord() {
         const auto last = last_key();
         const std::vector<u8> previous(last ? 1 : 0, last.value_or(0));
-        for (const u8 key : voice_chord({chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(),
-                                         previous, part_.kept_free(chord_)}))
-            part_.add(start_, held_, key, velocity_ * 0.9f, 60);
+        auto keys = voice_chord({chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(), previous,
+                                 part_.kept_free(chord_), 0, rough_});
+        const bool is_rough = std::ranges::all_of(keys, [&](u8 key) { return rough_[key]; });
+        for (const u8 key : keys)
+            if (is_rough || !rough_[key]) part_.add(start_, held_, key, velocity_ * 0.9f, 60);
     }
 
     void play_line() {
         const u8 key = pick(chord().root, 65);
-        if (!is_in_any(part_.kept_free(chord_), key)) part_.add(start_, held_, key, 72, 20);
+        if (!is_in_any(part_.kept_free(chord_), key) && !rough_[key]) part_.add(start_, held_, key, 72, 20);
     }
 
     const BandChord& chord() const { return part_.plan.chords[chord_]; }
@@ -101,6 +105,7 @@ private:
     const f32 velocity_;
     std::size_t chord_ = 0;
     u64 held_ = 1;
+    std::bitset<128> rough_; // beside what the learner holds
 };
 
 } // namespace

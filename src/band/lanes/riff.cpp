@@ -2,10 +2,12 @@
 
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
+#include "band/sounding_keys.hpp"
 #include "band/voicing.hpp"
 #include "base/numbers.hpp"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace zorv::band {
 
@@ -15,18 +17,22 @@ constexpr f32 first_anchors[] = {48, 59, 73}, later_anchors[] = {51, 62, 76}; //
 
 class RiffPlayer {
 public:
-    explicit RiffPlayer(const LanePart& part) : part_(part), plan_(part.plan) {}
+    explicit RiffPlayer(const LanePart& part)
+        : part_(part), plan_(part.plan), learner_(part.plan.long_notes) {}
 
     void play(const LaneHit& hit) {
         if (!has_room(hit)) return;
         const std::size_t chord = plan_.chord_at(hit.start);
         if (chord != anchored_) set_anchor(chord);
-        const auto key = place(key_for(hit, plan_.chords[chord]), part_.kept_free(chord));
-        if (!key) return;
         const u64 length = std::min(hit.length, plan_.chord_end(chord) - hit.start);
+        const auto key = place(key_for(hit, plan_.chords[chord]), part_.kept_free(chord),
+                               keys_rubbing(learner_.during(hit.start, hit.start + length)));
+        const bool goes_on = hit.start < previous_start_ + 2 * u64{plan_.request.ppqn};
+        if (!key || (goes_on && std::abs(*key - previous_key_.value_or(*key)) > 12)) return;
         const f32 weight = (hit.on_beat ? 2.4f : 1.8f) - (key == previous_key_ ? 0.6f : 0);
         part_.add(hit.start, length * 92 / 100, *key, hit.on_beat ? 86 : 78, weight);
         previous_key_ = key;
+        previous_start_ = hit.start;
     }
 
 private:
@@ -71,21 +77,32 @@ private:
         return strong && !is_chord_tone(key, chord) ? anchor_ + interval(5) : key;
     }
 
-    /// In the octave that the instrument has and the learner leaves free.
-    std::optional<int> place(int key, std::span<const KeyRange> avoid) const {
+    /// In the octave that the learner leaves free, near the note before.
+    std::optional<int> place(int key, std::span<const KeyRange> avoid,
+                             const std::bitset<128>& rubbing) const {
         const auto [name, program, lowest, highest] = part_.instrument();
+        std::optional<int> best;
+        int least = 1000;
         for (const int octaves : {0, 12, -12, 24, -24}) {
             const int moved = key + octaves;
-            if (moved >= lowest && moved <= highest && !is_in_any(avoid, moved)) return moved;
+            if (moved < lowest || moved > highest || is_in_any(avoid, moved) ||
+                rubbing[static_cast<std::size_t>(moved)])
+                continue;
+            const int cost = std::abs(octaves) + 2 * std::abs(moved - previous_key_.value_or(moved));
+            if (cost >= least) continue;
+            best = moved;
+            least = cost;
         }
-        return {};
+        return best;
     }
 
     const LanePart& part_;
     const BandPlan& plan_;
+    SoundingKeys learner_;
     std::optional<std::size_t> anchored_; // the chord that `anchor_` is the root of
     int anchor_ = 0;
     std::optional<int> previous_key_;
+    u64 previous_start_ = 0;
 };
 
 void play_all(const LanePart& part) {
