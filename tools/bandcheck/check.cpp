@@ -46,6 +46,10 @@ public:
         for (const Style& style : catalogue()) ids_.insert(style.id);
         check_ids();
         check_takes();
+        for (const RecipeFile& file : texts_.recipes) {
+            const std::vector<Style> styles = parse_backing_recipes(file.text, file.name).value();
+            for (const Style& style : styles) check_written(file.name, style);
+        }
         check_grooves();
         check_twins();
         check_playing();
@@ -82,6 +86,35 @@ private:
         for (const auto& [without, with] : bands_with_drums())
             for (const std::string_view id : {without, with}) check_known(id, "the table of bass parts");
         for (const BandUse& use : chosen_) check_known(use.style_id, "the choice of bands");
+    }
+
+    /// What is read without complaint and nobody can mean.
+    void check_written(std::string_view file, const Style& style) {
+        const auto entry = std::ranges::find(document_.styles, style.id, &StyleEntry::id);
+        if (entry != document_.styles.end()) {
+            if (entry->family + ".txt" != file)
+                refuse(style.id, fmt::format("is of family {}, but written in {}", entry->family, file));
+            if (entry->feel.empty()) refuse(style.id, "has no feel in catalogue.json");
+            if (entry->density > 5) refuse(style.id, "has a density above 5 in catalogue.json");
+        }
+        const auto expect = [&](std::string_view what, f64 value, f64 least, f64 most) {
+            if (value < least || value > most)
+                refuse(style.id, fmt::format("{}: between {} and {} is usual", what, least, most));
+        };
+        expect("sw8", 100 * style.sw8, 50, 75);
+        expect("sw16", 100 * style.sw16, 50, 70);
+        expect("late", style.late_ms, 0, 30);
+        for (const Groove& groove : style.grooves) {
+            std::map<std::optional<u64>, std::size_t> beats; // of a bar, for each kind of section
+            for (const Lane& lane : groove) {
+                expect("a lane's volume", 100 * lane.volume, 10, 150);
+                if (lane.bars.empty()) continue;
+                const std::size_t own = lane.bars.front().size();
+                const std::size_t first = beats.try_emplace(lane.section_beats, own).first->second;
+                if (own != first)
+                    refuse(style.id, fmt::format("one lane has {} beats in a bar, another {}", first, own));
+            }
+        }
     }
 
     void check_takes() {
