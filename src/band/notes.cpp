@@ -1,5 +1,8 @@
 #include "band/notes.hpp"
 
+#include "band/voicing.hpp"
+#include "base/enum_table.hpp"
+
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -71,17 +74,18 @@ void LanePart::add(u64 tick, u64 duration, int key, f32 velocity, f32 weight, f6
                               velocity * lane.volume, weight, static_cast<u8>(key)});
 }
 
-BandInstrument as_used(BandInstrument instrument, LaneKind kind) {
-    const auto [name, program, lowest, highest] = instrument;
-    switch (kind) {
-    case LaneKind::Bass: instrument.highest = std::min<u8>(highest, 50); break;
-    case LaneKind::Chords:
-    case LaneKind::Pad:
-    case LaneKind::Drone:
-        instrument.highest = std::min<u8>(highest, static_cast<u8>(std::max(lowest + 36, highest - 12)));
-        break;
-    default: break;
-    }
+BandInstrument as_used(BandInstrument instrument, LaneKind kind, Register reg) {
+    constexpr EnumTable<Register, u8> highest_chord_keys{{76, 84, 96}};
+    const auto limit = [&](int highest) {
+        instrument.highest = static_cast<u8>(std::min<int>(instrument.highest, highest));
+    };
+    const int lowest = instrument.lowest, highest = instrument.highest;
+    if (kind == LaneKind::Bass) limit(50);
+    if (kind == LaneKind::Chords) limit(std::max<int>(highest_chord_keys[reg], lowest + 28));
+    if (kind == LaneKind::Chords || kind == LaneKind::Pad || kind == LaneKind::Drone)
+        limit(std::max(lowest + 36, highest - 12));
+    if (kind == LaneKind::Chords || kind == LaneKind::Pad)
+        instrument.lowest = std::clamp<u8>(lowest_chord_key, lowest, std::max(lowest, highest - 24));
     return instrument;
 }
 

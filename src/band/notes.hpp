@@ -47,7 +47,7 @@ struct LaneHit {
 
 /// Only the keys on which a band uses the instrument so: a bass stays low, and who accompanies leaves the top
 /// octave to melodies, where there are more than three.
-BandInstrument as_used(BandInstrument instrument, LaneKind kind);
+BandInstrument as_used(BandInstrument instrument, LaneKind kind, Register reg = {});
 
 /// What a lane has to play, and where it writes its notes.
 struct LanePart {
@@ -59,7 +59,7 @@ struct LanePart {
     u64 channel_index{};
     std::vector<LaneHit> hits;
 
-    BandInstrument instrument() const { return as_used(*lane.instrument, lane.kind); }
+    BandInstrument instrument() const { return as_used(*lane.instrument, lane.kind, lane.reg); }
     std::span<const KeyRange> kept_free(std::size_t chord) const { return plan.kept_free[chord]; }
     const PlanBeat& beat_of(const LaneHit& hit) const { return plan.bars[hit.bar].beats[hit.beat]; }
 

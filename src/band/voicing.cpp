@@ -193,7 +193,7 @@ std::vector<u8> voice_chord(const VoicingRequest& request) {
 }
 
 std::vector<u8> voice_pair(const VoicingRequest& request) {
-    constexpr int narrowest = 3, widest = 12;
+    constexpr int narrowest = 3, widest = 11;
     const Voicing v = request.voicing;
     const bool is_bare = v == Voicing::Pow || v == Voicing::Oct || v == Voicing::One;
     const Keys classes = pitch_classes(request);
@@ -209,7 +209,7 @@ std::vector<u8> voice_pair(const VoicingRequest& request) {
     f32 best_score = std::numeric_limits<f32>::max();
     for (int low = std::max(request.instrument.lowest, lowest_chord_key); low <= request.instrument.highest;
          ++low)
-        for (int high = low + narrowest; high <= low + widest; ++high) {
+        for (int high = low + narrowest; high <= low + (is_bare ? 12 : widest); ++high) {
             const Keys keys = {low, high};
             if (!fits(low) || !fits(high) || !is_clear(keys, request.instrument)) continue;
             const bool is_hollow = third && !is_third(low) && !is_third(high);

@@ -228,6 +228,19 @@ TEST(Bass, PlaysABoogieInOneLine) {
     EXPECT_THAT(line, ElementsAre(0, 4, 7, 9, 12, 9, 7, 4));
 }
 
+TEST(Bass, WalksSomewhere) {
+    BandRequest walking = request("jazz", 9);
+    std::vector<int> line;
+    const auto band = render_band(walking);
+    for (const BandEvent& event : band->events)
+        if (event.channel == walking.channels[0] && event.tick < 7600) line.push_back(event.key);
+    ASSERT_GE(line.size(), 16u);
+    int back = 0; // to where it came from, as if it stood
+    for (std::size_t i = 2; i < line.size(); ++i) back += line[i] == line[i - 2];
+    EXPECT_LE(back, 2);
+    EXPECT_GE(std::ranges::max(line) - std::ranges::min(line), 9);
+}
+
 TEST(Bass, LeadsOnlyIntoAChordThatFollows) {
     BandRequest country = request("countryrock", 8);
     country.density = 1;

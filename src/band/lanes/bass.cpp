@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace zorv::band {
 
@@ -55,7 +56,7 @@ private:
             chord != previous_chord_ || (hit.symbol == 'w' && first && start == plan_.chords[chord].tick);
         if (changes) chords_key_ = root_key(chord);
         const int key = beside_the_tune(changes ? chords_key_ : key_for(hit, chord), start, chord);
-        previous_key_ = key;
+        before_previous_ = std::exchange(previous_key_, key);
         previous_chord_ = chord;
 
         const bool ghost = hit.symbol == 'g';
@@ -153,7 +154,10 @@ private:
             const bool fits =
                 is_chord_tone(key, plan_.chords[chord]) || (hit.beat % 2 == 1 && in_scale(key, plan_.key));
             if (key == previous_key_ || !fits) continue;
-            const f64 cost = std::abs(static_cast<f32>(key) - goal) + 0.4 * std::abs(key - previous_key_) +
+            // A line goes somewhere: it neither turns back to where it was nor changes its mind at each step.
+            const bool turns = (key > previous_key_) != (previous_key_ > before_previous_);
+            const f64 cost = (key == before_previous_ ? 4 : 0) + (turns ? 2 : 0) +
+                             std::abs(static_cast<f32>(key) - goal) + 0.4 * std::abs(key - previous_key_) +
                              3.5 * plan_.chance(Draw::Walk, static_cast<u64>(key), hit.start);
             if (cost >= best_cost) continue;
             best = key;
@@ -166,7 +170,7 @@ private:
     const BandPlan& plan_;
     const BandInstrument instrument_;
     SoundingKeys learner_;
-    int previous_key_, chords_key_ = 0;
+    int previous_key_, before_previous_ = 0, chords_key_ = 0;
     std::optional<std::size_t> previous_chord_;
 };
 

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace zorv::band {
 
@@ -125,16 +126,15 @@ private:
 
     /// A single key of the chord; beyond the last it goes on an octave higher, if there is room. A broken
     /// chord moves on: where a key is taken, another stands in, but not the one before.
-    int broken(std::size_t index, const std::bitset<128>& taken, std::span<const KeyRange> avoid) const {
-        const BandInstrument instrument = part_.instrument();
-        const auto is_free = [&](int key) {
-            return key <= instrument.highest && !is_in_any(avoid, key) &&
-                   !taken[static_cast<std::size_t>(key)];
-        };
+    int broken(std::size_t index, const std::bitset<128>& taken, std::span<const KeyRange> avoid) {
         const int key = chord_[index % chord_.size()];
         const int raised = key + 12 * static_cast<int>(index / chord_.size());
-        if (is_free(raised)) return raised;
-        return is_free(key) && key != last_ ? key : instead_of(raised, taken, avoid);
+        const bool is_same = std::exchange(last_index_, index) == index;
+        for (const int wanted : {raised, key})
+            if (wanted <= part_.instrument().highest && (is_same || wanted != last_) &&
+                !is_in_any(avoid, wanted) && !taken[static_cast<std::size_t>(wanted)])
+                return wanted;
+        return instead_of(raised, taken, avoid);
     }
 
     /// The nearest tone of the chord that is free.
@@ -145,8 +145,9 @@ private:
              ++other) {
             if (!is_chord_tone(other, plan_.chords[voiced_]) || taken[static_cast<std::size_t>(other)])
                 continue;
+            const int leap = last_ > 0 ? std::abs(other - last_) : 0;
             const int cost =
-                std::abs(other - key) + (other == last_ ? 24 : 0) + (is_in_any(avoid, other) ? 16 : 0);
+                std::abs(other - key) + leap + (other == last_ ? 24 : 0) + (is_in_any(avoid, other) ? 40 : 0);
             if (cost >= least) continue;
             best = other;
             least = cost;
@@ -163,7 +164,8 @@ private:
     std::size_t voiced_ = ~std::size_t{0}; // the chord that `chord_` is for
     std::vector<u8> chord_, keys_;         // whole, and what there is room for
     f32 softness_ = 1;
-    int last_ = 0; // of a broken chord
+    int last_ = 0; // the key before, of a broken chord
+    std::size_t last_index_ = 0;
 };
 
 } // namespace

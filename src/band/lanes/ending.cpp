@@ -71,14 +71,21 @@ private:
         const std::vector<u8> previous(last ? 1 : 0, last.value_or(0));
         auto keys = voice_chord({chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(), previous,
                                  part_.kept_free(chord_), 0, rough_});
-        const bool is_rough = std::ranges::all_of(keys, [&](u8 key) { return rough_[key]; });
-        for (const u8 key : keys)
-            if (is_rough || !rough_[key]) part_.add(start_, held_, key, velocity_ * 0.9f, 60);
+        const auto leave_out = [&](auto is_bad, std::size_t enough) {
+            const auto good = keys.size() - static_cast<std::size_t>(std::ranges::count_if(keys, is_bad));
+            if (good >= enough) std::erase_if(keys, is_bad);
+        };
+        leave_out([&](u8 key) { return rough_[key]; }, 1);
+        leave_out([&](u8 key) { return is_in_any(part_.kept_free(chord_), key); }, 2);
+        for (const u8 key : keys) part_.add(start_, held_, key, velocity_ * 0.9f, 60);
     }
 
     void play_line() {
-        const u8 key = pick(chord().root, 65);
-        if (!is_in_any(part_.kept_free(chord_), key) && !rough_[key]) part_.add(start_, held_, key, 72, 20);
+        for (const u8 tone : chord_tones(chord().quality)) {
+            const u8 key = pick((chord().root + tone) % 12, 65);
+            if (!is_in_any(part_.kept_free(chord_), key) && !rough_[key])
+                return part_.add(start_, held_, key, 72, 20);
+        }
     }
 
     const BandChord& chord() const { return part_.plan.chords[chord_]; }
