@@ -47,7 +47,11 @@ std::vector<Way> ways(const Sketch& sketch) {
         if (is_gentle && sketch.has(Arpeggio)) return {Pick, MelodyAndStrum, Melody};
         if (is_rock && power) return {Riff, MelodyAndStrum, Melody};
         if (is_bossa) return {Samba, MelodyAndStrum};
-        return chords < 2 ? List{Melody} : List{MelodyAndStrum, Melody};
+        if (chords < 2) return {Melody};
+        // Full grips are never this easy.
+        if (!sketch.request.frozen && sketch.request.demand.pitch < 1000)
+            return {Melody, Melody, MelodyAndStrum};
+        return {MelodyAndStrum, Melody};
     default: return {Melody};
     }
 }

@@ -1,5 +1,7 @@
 #include "compose/phrases.hpp"
 
+#include "base/text.hpp"
+
 namespace zorv {
 
 namespace {
@@ -37,16 +39,52 @@ std::vector<PhrasePlan> drill(std::size_t count) {
     return phrases;
 }
 
-} // namespace
+/// "a b a' ." is a phrase: two ideas, the first once more with another end, and a rest. "a^" is the first
+/// idea from another note, "!" the end of the piece.
+PhrasePlan read_phrase(std::string_view text, PhraseRole role) {
+    PhrasePlan phrase{{}, text.front() != 'a', role};
+    std::size_t bar = 0;
+    for (const std::string_view word : words(text)) {
+        const auto idea = static_cast<u8>(word.front() - 'a');
+        phrase.bars[bar++] = word == "."            ? close
+                             : word == "!"          ? final
+                             : word.ends_with('\'') ? BarPlan{BarPlan::Variation, idea}
+                             : word.ends_with('^')  ? BarPlan{BarPlan::Sequence, idea}
+                                                    : BarPlan{BarPlan::Idea, idea};
+    }
+    return phrase;
+}
 
-std::vector<PhrasePlan> plan_phrases(std::size_t count, PracticeStyle style, const PieceRequest& request,
-                                     Dice& dice) {
-    if (request.focus == WaveFocus::SightReading) return new_ideas(count);
-    const bool is_blues = style == PracticeStyle::Blues;
-    if (request.focus == WaveFocus::WeakSpotRepair && !is_blues) return drill(count);
+/// How people know tunes. The contrast comes before the closing where there is room for it.
+struct Form {
+    std::string_view opening, contrast, closing;
+};
+constexpr Form tunes[] = {
+    {"a b a .", "c d c' .", "a b a' !"},   {"a b a .", "c c^ d .", "a b e !"},
+    {"a a^ b .", "c c^ d .", "a a^ b' !"}, {"a b c .", "e e^ c' .", "a b e !"},
+    {"a a' b .", "c d c .", "a a' e !"},   {"a b a' .", "e e^ e .", "a b^ b !"},
+    {"a b b^ .", "c c' d .", "a b c !"},
+};
+constexpr Form riffs[] = {
+    {"a a a' .", "c c c' .", "a a a' !"},
+    {"a a^ a .", "c d c .", "a a^ a' !"},
+    {"a b a .", "c c^ c .", "a b a' !"},
+};
+constexpr Form of_blues = {"a b a .", "a b a' .", "c d a !"};
 
-    // A riff stays with its idea; a tune has more to tell.
-    const bool is_riff = style == PracticeStyle::Rock || request.focus == WaveFocus::RhythmGroove;
+std::vector<PhrasePlan> plan_tune(std::size_t count, const Form& form) {
+    std::vector<PhrasePlan> phrases;
+    for (std::size_t i = 0; i + 1 < count; ++i) {
+        const bool contrasts = i + 2 == count && count > 2;
+        phrases.push_back(
+            read_phrase(contrasts ? form.contrast : form.opening, contrasts ? Middle : Opening));
+    }
+    phrases.push_back(read_phrase(form.closing, Closing));
+    return phrases;
+}
+
+/// The forms of stored seeds.
+std::vector<PhrasePlan> plan_frozen_tune(std::size_t count, bool is_blues, bool is_riff, Dice& dice) {
     const BarPlan answer = is_riff ? vary(0) : idea(1), turn = is_riff ? idea(0) : idea(4);
     const BarPlan reply = is_riff ? vary(0) : vary(1), rise = is_riff ? lift(0) : idea(5);
     const PhrasePlan opening = {{idea(0), answer, turn, close}, 0, Opening};
@@ -71,6 +109,20 @@ std::vector<PhrasePlan> plan_phrases(std::size_t count, PracticeStyle style, con
     phrases.resize(count - 1, contrast);
     phrases.push_back(closing);
     return phrases;
+}
+
+} // namespace
+
+std::vector<PhrasePlan> plan_phrases(std::size_t count, PracticeStyle style, const PieceRequest& request,
+                                     Dice& dice) {
+    if (request.focus == WaveFocus::SightReading) return new_ideas(count);
+    const bool is_blues = style == PracticeStyle::Blues;
+    if (request.focus == WaveFocus::WeakSpotRepair && !is_blues) return drill(count);
+
+    // A riff stays with its idea; a tune has more to tell.
+    const bool is_riff = style == PracticeStyle::Rock || request.focus == WaveFocus::RhythmGroove;
+    if (request.frozen) return plan_frozen_tune(count, is_blues, is_riff, dice);
+    return plan_tune(count, is_blues ? of_blues : is_riff ? dice.pick(riffs) : dice.pick(tunes));
 }
 
 } // namespace zorv

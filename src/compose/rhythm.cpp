@@ -1,5 +1,7 @@
 #include "compose/rhythm.hpp"
 
+#include "base/enum_table.hpp"
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -13,9 +15,13 @@ using enum Skill;
 constexpr u16 rest = 0x8000; // a step with this bit is silent
 constexpr u64 ticks_of(u16 step) { return step & ~rest; }
 
+/// What a pattern is about. Not every style cares for it.
+enum class Trait : u8 { Plain, Dotted, Rest, Push };
+
 struct Pattern {
     std::array<u16, 5> steps; // up to the first 0
     SkillSet needs;
+    Trait trait{};
 
     std::span<const u16> all() const { return {steps.begin(), std::ranges::find(steps, u16{0})}; }
 };
@@ -25,37 +31,49 @@ constexpr Pattern straight[] = {
     {{960}, {}},
     {{480}, {}},
     {{240, 240}, {Eighths}},
-    {{720, 240}, {Eighths, DottedQuarters}},
-    {{480, 240 | rest, 240}, {Eighths, DottedQuarters}},
-    {{240, 480, 240}, {Eighths, Syncopation}},
-    {{240 | rest, 240}, {Eighths, Syncopation}},
-    {{240 | rest, 240, 240, 240}, {Eighths, Syncopation}},
-    {{240, 480, 480, 480, 240}, {Eighths, Syncopation}},
-    {{720, 720, 480}, {Eighths, Syncopation}},
+    {{720, 240}, {Eighths, DottedQuarters}, Trait::Dotted},
+    {{480, 240 | rest, 240}, {Eighths, DottedQuarters}, Trait::Rest},
+    {{240, 480, 240}, {Eighths, Syncopation}, Trait::Push},
+    {{240 | rest, 240}, {Eighths, Syncopation}, Trait::Push},
+    {{240 | rest, 240, 240, 240}, {Eighths, Syncopation}, Trait::Push},
+    {{240, 480, 480, 480, 240}, {Eighths, Syncopation}, Trait::Push},
+    {{720, 720, 480}, {Eighths, Syncopation}, Trait::Push},
     {{120, 120, 120, 120}, {Sixteenths}},
     {{240, 120, 120}, {Sixteenths}},
     {{120, 120, 240}, {Sixteenths}},
-    {{360, 120}, {Sixteenths, DottedQuarters}},
-    {{120, 240, 120}, {Sixteenths, Syncopation}},
+    {{360, 120}, {Sixteenths, DottedQuarters}, Trait::Dotted},
+    {{120, 240, 120}, {Sixteenths, Syncopation}, Trait::Push},
 };
 constexpr Pattern swing[] = {
     {{960}, {}},
     {{480}, {}},
     {{320, 160}, {Swing}},
-    {{320 | rest, 160}, {Swing}},
+    {{320 | rest, 160}, {Swing}, Trait::Rest},
     {{800, 160}, {Swing}},
-    {{320, 480, 160}, {Swing, Syncopation}},
+    {{320, 480, 160}, {Swing, Syncopation}, Trait::Push},
     {{160, 160, 160}, {Swing}},
 };
 constexpr Pattern compound[] = {
     {{720}, {SixEight}},
     {{480, 240}, {SixEight}},
     {{240, 240, 240}, {SixEight}},
-    {{240 | rest, 240, 240}, {SixEight, Syncopation}},
-    {{240, 480}, {SixEight, Syncopation}},
-    {{360, 120, 240}, {SixEight, DottedQuarters}},
+    {{240 | rest, 240, 240}, {SixEight, Syncopation}, Trait::Push},
+    {{240, 480}, {SixEight, Syncopation}, Trait::Push},
+    {{360, 120, 240}, {SixEight, DottedQuarters}, Trait::Dotted},
     {{240, 120, 120, 240}, {SixEight, Sixteenths}},
 };
+
+/// How fond each style is of dotted notes, rests and notes that push ahead of the beat.
+constexpr EnumTable<PracticeStyle, std::array<f64, 4>> tastes = {{
+    {1, 1, 0.03, 0.02},   // folk
+    {1, 0.8, 0.05, 0.02}, // classical
+    {1, 0.8, 0.03, 0.02}, // waltz
+    {1, 1, 0.3, 0.8},     // pop
+    {1, 0.7, 0.4, 0.8},   // rock
+    {1, 1, 0.4, 0.5},     // blues
+    {1, 1, 0.4, 1.2},     // bossa
+    {1, 0.4, 0.03, 0.03}, // baroque
+}};
 
 struct Point { f64 demand, notes_per_beat, shortest_ms; };
 constexpr Point curve[] = {
@@ -97,8 +115,8 @@ f64 busier(WaveFocus focus) {
 } // namespace
 
 RhythmMaker::RhythmMaker(const Sketch& sketch)
-    : bar_(sketch.bar()), beat_(sketch.feel == Feel::Compound ? 720 : 480),
-      three_beats_(sketch.metre.numerator == 3) {
+    : holds_long_(!sketch.request.frozen && sketch.has(ThreeFour)), bar_(sketch.bar()),
+      beat_(sketch.feel == Feel::Compound ? 720 : 480), three_beats_(sketch.metre.numerator == 3) {
     const PieceRequest& request = sketch.request;
     const Point demand = demand_at(sketch.aim.rhythm, request.frozen);
     density_ = std::max(0.6, (sketch.feel == Feel::Compound ? 1.35 : 1) *
@@ -117,7 +135,9 @@ RhythmMaker::RhythmMaker(const Sketch& sketch)
         const auto rests = static_cast<u64>(std::ranges::count_if(steps, is_rest));
         const f64 notes_per_beat =
             static_cast<f64>(beat_ * (steps.size() - rests)) / static_cast<f64>(length);
-        choices_.push_back({steps, length, notes_per_beat, rests > 0 ? 0.45 : 1});
+        const f64 liking = request.frozen ? (rests > 0 ? 0.45 : 1)
+                                          : tastes[sketch.style][static_cast<std::size_t>(pattern.trait)];
+        choices_.push_back({steps, length, notes_per_beat, liking});
     }
     // Who knows no sixteenths plays all the more eighths.
     if (!request.frozen)
@@ -170,6 +190,10 @@ Rhythm RhythmMaker::typical_bar(Dice& dice) const {
 }
 
 Rhythm RhythmMaker::closing_bar(bool with_rest, Dice& dice) const {
+    if (holds_long_ && dice.chance(0.25)) {
+        if (!with_rest || three_beats_) return {{0, bar_}};
+        return {{0, bar_ - 480}, {bar_ - 480, 480, true}};
+    }
     const u64 last = three_beats_ ? 960 : bar_ / 2, lead = bar_ - last;
     Rhythm rhythm = dice.chance(0.75) ? fill(0, lead, dice) : Rhythm(1, RhythmBeat{0, lead});
     if (with_rest && last >= 960) {

@@ -33,6 +33,7 @@ private:
     };
     bool fits(const Choice& choice, u64 position, u64 end) const;
 
+    bool holds_long_; // more than two beats
     u64 bar_, beat_;
     f64 density_{}; // notes a beat
     bool three_beats_;

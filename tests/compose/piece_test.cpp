@@ -97,6 +97,26 @@ TEST(ComposedPiece, WorksInTheNotesThatAreMissed) {
     }
 }
 
+TEST(ComposedPiece, HoldsNotesAcrossTheBeatOnlyWhereItsStyleDoes) {
+    const auto pushed = [](PracticeStyle style) {
+        std::size_t across = 0, notes = 0;
+        for (u64 seed = 1; seed <= 20; ++seed) {
+            PieceRequest request = request_for(InstrumentKind::Piano, 1320, seed); // before 6/8
+            request.style = style;
+            const ComposedPiece piece = compose_piece(request);
+            for (const NoteEvent* note : PlayedPart(piece.score).lead) {
+                const u64 offset = note->start_tick % 480;
+                across += offset != 0 && offset + note->duration_ticks > 480;
+                ++notes;
+            }
+        }
+        return 100 * across / notes;
+    };
+    using enum PracticeStyle;
+    for (const PracticeStyle style : {Folk, Classical, Waltz}) EXPECT_LE(pushed(style), 5u) << label(style);
+    EXPECT_GE(pushed(Pop), 10u);
+}
+
 TEST(ComposedPiece, ComesAgainOnlyWhenThereIsNoOther) {
     // A bass player of the first hour has three notes and no eighths: 64 pieces.
     std::vector<u64> heard;

@@ -1,0 +1,310 @@
+// A tune is sung note by note: each is drawn by how a voice likes to go on, with an eye on the chord, on
+// where the next bar begins, and on how the same idea went before.
+
+#include "compose/tune.hpp"
+
+#include "base/numbers.hpp"
+#include "compose/rhythm.hpp"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+using enum WaveFocus;
+
+/// A bar that may come back.
+struct Idea {
+    Rhythm rhythm;
+    std::vector<u8> pitches; // as it was first sung; empty before
+    std::vector<int> steps;  // from note to note, in places of the pool
+};
+
+/// From 0 to 1: where even simple tunes came out too hard, the next ones stay closer together.
+f64 calm_of(const Sketch& sketch) {
+    return std::clamp((sketch.request.demand.pitch - sketch.aim.pitch) / 300, 0.0, 1.0);
+}
+
+/// How gladly the tune moves on by so many places: 0 repeats the note.
+struct Voice {
+    std::array<f64, 6> by_distance;
+    int widest; // of these
+};
+
+Voice voice_of(const Sketch& sketch) {
+    const f64 demand = sketch.aim.pitch, leaps = std::clamp((demand - 800) / 700, 0.2, 1.4);
+    const f64 repeats = 0.2 + 0.5 * calm_of(sketch);
+    Voice voice{{repeats, 1, 0.35, 0.12 * leaps, 0.1 * leaps, 0.06 * leaps}, 1};
+    if (sketch.has(Skill::Skips))
+        voice.widest = demand >= 1500 ? 5 : demand >= 1200 ? 4 : demand >= 1050 ? 3 : 2;
+    // Five places of a five-note scale are an octave: too far for a fast note.
+    if (std::popcount(sketch.tune_scale()) == 5) {
+        voice.widest = std::min(voice.widest, 4);
+        voice.by_distance[2] /= 2;
+    }
+    switch (sketch.request.focus) {
+    case SightReading: voice.by_distance[0] = 0.05; break;
+    case RhythmGroove:
+        voice.by_distance[0] = 0.9;
+        voice.widest = std::min(voice.widest, 2);
+        break;
+    case TransitionsAndChords: voice.by_distance[2] = 1.2; break;
+    case WeakSpotRepair: voice.widest = std::min(voice.widest, 3); break;
+    default: break;
+    }
+    return voice;
+}
+
+/// How high each bar of a phrase lies, from 0 to 1 of its pool.
+constexpr f64 arches[][4] = {{0.25, 0.6, 0.75, 0.4},  {0.7, 0.55, 0.65, 0.3}, {0.2, 0.45, 0.7, 0.55},
+                             {0.45, 0.75, 0.5, 0.35}, {0.4, 0.3, 0.7, 0.5},   {1, 0.8, 0.5, 0.2},
+                             {0.9, 0.5, 0.8, 0.4}};
+
+int note_count(const Rhythm& rhythm) {
+    return static_cast<int>(std::ranges::count(rhythm, false, &RhythmBeat::rest));
+}
+
+class Tune {
+public:
+    Tune(const Sketch& sketch, std::span<const PitchPool> pools, Dice& dice)
+        : sketch_(sketch), pools_(pools), dice_(dice), voice_(voice_of(sketch)), rhythms_(sketch),
+          arch_(arches[dice.below(std::size(arches))]),
+          climax_(std::min(pools.size() - 1, 2 * pools.size() / 3)) {
+        // Most ideas move alike: that makes them one tune.
+        for (std::size_t i = 0; i < ideas_.size(); ++i)
+            ideas_[i].rhythm =
+                i % 2 == 1 && dice.chance(0.5) ? ideas_[i - 1].rhythm : rhythms_.whole_bar(dice);
+        const bool breathes = sketch.aim.rhythm >= 1050;
+        close_ = rhythms_.closing_bar(breathes, dice);
+        final_ = breathes || dice.chance(0.5) ? rhythms_.closing_bar(false, dice) : close_;
+    }
+
+    std::vector<MelodyNote> compose() {
+        for (bar_ = 0; bar_ < sketch_.bar_count(); ++bar_) {
+            if (bar_ % 4 == 0) begin_phrase();
+            const BarPlan plan = sketch_.phrases[bar_ / 4].bars[bar_ % 4];
+            if (plan.kind == BarPlan::Close || plan.kind == BarPlan::Final)
+                close(plan.kind == BarPlan::Final);
+            else
+                tell(ideas_[plan.idea], plan.kind);
+        }
+        return std::move(notes_);
+    }
+
+private:
+    void begin_phrase() {
+        const PitchPool& pool = pools_[bar_ / 4];
+        if (pool_ && *pool_ != pool) last_.reset(); // the other hand, or the same elsewhere
+        pool_ = &pool;
+        top_ = static_cast<int>(pool.size()) - 1;
+    }
+
+    /// Where the chord has a note of the scale raised or lowered, so has the tune: the seventh of minor above
+    /// all. Blue notes stay blue.
+    int pitch_at(int place, const SketchChord& chord) const {
+        const int pitch = (*pool_)[static_cast<std::size_t>(place)];
+        if (holds(chord.tones, pitch) || sketch_.style == PracticeStyle::Blues) return pitch;
+        const PitchClasses altered = chord.tones & ~sketch_.key_scale();
+        return holds(altered, pitch + 1) ? pitch + 1 : holds(altered, pitch - 1) ? pitch - 1 : pitch;
+    }
+    bool is_chord_tone(int place, const SketchChord& chord) const {
+        return holds(chord.tones, pitch_at(place, chord));
+    }
+
+    f64 height_of(u64 bar) const {
+        const auto& focus = sketch_.request.focus_pitches;
+        if (sketch_.request.focus == WeakSpotRepair && !focus.empty())
+            return static_cast<f64>(std::ranges::lower_bound(*pool_, focus[bar % focus.size()]) -
+                                    pool_->begin());
+        const f64 height = std::clamp(arch_[bar % 4] + (bar / 4 == climax_ ? 0.2 : -0.05), 0.0, 1.0);
+        const f64 span = 1 - 0.7 * calm_of(sketch_);
+        return top_ * (0.5 + span * (height - 0.5));
+    }
+
+    /// The place of least cost, among those that a voice reaches from the last note.
+    int best_place(auto cost) const {
+        const int low = last_ ? std::max(*last_ - reach(), 0) : 0;
+        const int high = last_ ? std::min(*last_ + reach(), top_) : top_;
+        int best = std::clamp(last_.value_or(0), 0, top_);
+        f64 least = 1e9;
+        for (int place = low; place <= high; ++place)
+            if (const f64 each = cost(place); each < least) least = each, best = place;
+        return best;
+    }
+    /// A new phrase may begin elsewhere: there is time to breathe.
+    int reach() const { return bar_ % 4 == 0 ? std::max(voice_.widest, 4) : voice_.widest; }
+
+    /// A chord tone about as high as the phrase is here, the same as before if the idea has come before, and
+    /// not too far from where the next bar wants to begin.
+    int first_place(const Idea& idea, bool as_before) {
+        const SketchChord& chord = sketch_.chord_at(bar_ * sketch_.bar());
+        const int known = as_before && !idea.pitches.empty() ? idea.pitches.front() : 0;
+        const f64 height = height_of(bar_), goal = next_goal(round_to<int>(height));
+        const int moves = note_count(idea.rhythm);
+        return best_place([&](int place) {
+            f64 cost = std::abs(place - height) + 1.5 * dice_.unit();
+            cost += 5 * std::max(std::abs(place - goal) - moves, 0.0);
+            if (!is_chord_tone(place, chord)) cost += 20;
+            if (pitch_at(place, chord) == known) cost -= 8;
+            if (last_ == place) cost += 0.5;
+            return cost;
+        });
+    }
+
+    void tell(Idea& idea, BarPlan::Kind kind) {
+        const bool is_new = idea.pitches.empty();
+        // A sequence goes the same way from another note.
+        const int first = first_place(idea, kind != BarPlan::Sequence);
+        const std::size_t remembered = kind == BarPlan::Variation ? idea.steps.size() / 2 : idea.steps.size();
+        const std::size_t from = notes_.size();
+        std::vector<int> steps;
+        sing(idea.rhythm, first, next_goal(first), std::span(idea.steps).first(remembered), &steps);
+        if (!is_new) return;
+        idea.steps = std::move(steps);
+        for (std::size_t i = from; i < notes_.size(); ++i) idea.pitches.push_back(notes_[i].pitch);
+    }
+
+    /// Where the next bar is likely to begin.
+    f64 next_goal(int from) const {
+        if (bar_ + 1 >= sketch_.bar_count()) return from;
+        const BarPlan::Kind next = sketch_.phrases[(bar_ + 1) / 4].bars[(bar_ + 1) % 4].kind;
+        if (next != BarPlan::Close && next != BarPlan::Final) return height_of(bar_ + 1);
+        const bool is_final = next == BarPlan::Final;
+        const int target = resting_place(bar_ + 1, is_final, from);
+        return entry_to(target, from, is_final ? final_ : close_);
+    }
+
+    /// The phrase comes to rest on a note of the chord; the piece at home.
+    int resting_place(u64 bar, bool is_final, int from) const {
+        const SketchChord& chord = sketch_.chord_at((bar + 1) * sketch_.bar() - 1);
+        int best = 0;
+        f64 least = 1e9;
+        for (int place = 0; place <= top_; ++place) {
+            const bool is_home = pitch_at(place, chord) % 12 == sketch_.tonic();
+            f64 cost = std::abs(place - from) + 0.1 * place;
+            if (is_final ? !is_home : is_home || !is_chord_tone(place, chord)) cost += 100;
+            if (cost < least) least = cost, best = place;
+        }
+        return best;
+    }
+
+    /// Step by step from the side where the tune already is.
+    int entry_to(int target, int from, const Rhythm& rhythm) const {
+        const int before = note_count(rhythm) - 1;
+        const int above = target + before, below = target - before;
+        const bool comes_down = below < 0 || (from >= target && above <= top_);
+        return std::clamp(comes_down ? above : below, 0, top_);
+    }
+
+    void close(bool is_final) {
+        const Rhythm& rhythm = is_final ? final_ : close_;
+        const int from = last_.value_or(top_ / 2), target = resting_place(bar_, is_final, from);
+        const int before = note_count(rhythm) - 1;
+        const auto last = std::ranges::find(rhythm.rbegin(), rhythm.rend(), false, &RhythmBeat::rest);
+        if (before > 0) {
+            const SketchChord& chord = sketch_.chord_at(bar_ * sketch_.bar());
+            const int entry = entry_to(target, from, rhythm);
+            const int first = best_place([&](int place) {
+                const bool leads_on = is_chord_tone(place, chord) || std::abs(place - target) == 1;
+                return std::abs(place - entry) + (leads_on ? 0 : 3) + (place == target && before < 3 ? 4 : 0);
+            });
+            sing(Rhythm(rhythm.begin(), last.base() - 1), first, target, {}, nullptr);
+        }
+        add(*last, target);
+        for (MelodyNote& note : std::span(notes_).last(static_cast<std::size_t>(before + 1)))
+            note.fixed = true;
+    }
+
+    void sing(const Rhythm& rhythm, int first, f64 goal, std::span<const int> model,
+              std::vector<int>* steps) {
+        int left = note_count(rhythm);
+        std::size_t k = 0;
+        bool is_first = true;
+        for (const RhythmBeat& beat : rhythm) {
+            if (beat.rest) continue;
+            --left;
+            if (is_first) {
+                step_ = last_ && bar_ % 4 != 0 ? first - *last_ : 0;
+                add(beat, first);
+                is_first = false;
+                continue;
+            }
+            const int* known = k < model.size() ? &model[k] : nullptr;
+            ++k;
+            step_ = next_step(bar_ * sketch_.bar() + beat.start, left + 1, goal, known);
+            if (steps) steps->push_back(step_);
+            add(beat, *last_ + step_);
+        }
+    }
+
+    /// `left`: moves from this note to the goal.
+    int next_step(u64 tick, int left, f64 goal, const int* known) {
+        const SketchChord& chord = sketch_.chord_at(tick);
+        const bool was_at_home = is_chord_tone(*last_, chord);
+        std::array<f64, 11> weights{};
+        for (int step = -voice_.widest; step <= voice_.widest; ++step) {
+            const int place = *last_ + step, distance = std::abs(step);
+            if (place < 0 || place > top_) continue;
+            f64 weight = voice_.by_distance[static_cast<std::size_t>(distance)];
+            const bool is_at_home = is_chord_tone(place, chord);
+            if (!is_at_home) weight *= distance > 1 ? 0.05 : sketch_.is_strong(tick) ? 0.1 : 0.8;
+            if (!was_at_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
+            // A line keeps its way; a leap is answered by a step back.
+            if (step != 0 && step_ != 0) {
+                const bool goes_on = (step > 0) == (step_ > 0);
+                weight *= std::abs(step_) >= 3 ? (goes_on        ? 0.1
+                                                  : distance < 3 ? 2
+                                                                 : 0.3)
+                          : goes_on            ? 1.6
+                                               : 0.6;
+            }
+            if (step == 0 && step_ == 0) weight *= 0.25;
+            const f64 away = std::abs(place - goal);
+            if (away > left) weight *= std::exp2(3 * (left - away));
+            if (left == 1 && away < 0.5) weight *= 0.25; // the next bar would only repeat it
+            if (known && away <= left + 1)
+                weight *= step == *known                                             ? 60
+                          : (step > 0) == (*known > 0) && (step < 0) == (*known < 0) ? 3
+                                                                                     : 1;
+            weights[static_cast<std::size_t>(step + voice_.widest)] = weight + 1e-9;
+        }
+        const auto count = static_cast<std::size_t>(2 * voice_.widest + 1);
+        const int step = static_cast<int>(dice_.weighted(std::span(weights).first(count))) - voice_.widest;
+        return std::clamp(*last_ + step, 0, top_) - *last_;
+    }
+
+    void add(const RhythmBeat& beat, int place) {
+        const u64 at = bar_ * sketch_.bar() + beat.start;
+        notes_.push_back({at, beat.duration, static_cast<u8>(pitch_at(place, sketch_.chord_at(at))),
+                          sketch_.is_strong(at), false});
+        last_ = place;
+    }
+
+    const Sketch& sketch_;
+    std::span<const PitchPool> pools_;
+    Dice& dice_;
+    Voice voice_;
+    RhythmMaker rhythms_;
+    const f64 (&arch_)[4];
+    std::size_t climax_; // the phrase that rises highest
+    std::array<Idea, 12> ideas_;
+    Rhythm close_, final_;
+
+    u64 bar_{};
+    const PitchPool* pool_{};
+    int top_{};
+    std::optional<int> last_; // places in the pool
+    int step_{};              // that led there
+    std::vector<MelodyNote> notes_;
+};
+
+} // namespace
+
+std::vector<MelodyNote> compose_tune(const Sketch& sketch, std::span<const PitchPool> pools, Dice& dice) {
+    return Tune(sketch, pools, dice).compose();
+}
+
+} // namespace zorv
