@@ -207,8 +207,7 @@ std::vector<u8> voice_pair(const VoicingRequest& request) {
 
     Keys best;
     f32 best_score = std::numeric_limits<f32>::max();
-    for (int low = std::max(request.instrument.lowest, lowest_chord_key); low <= request.instrument.highest;
-         ++low)
+    for (int low = request.instrument.lowest; low <= request.instrument.highest; ++low)
         for (int high = low + narrowest; high <= low + (is_bare ? 12 : widest); ++high) {
             const Keys keys = {low, high};
             if (!fits(low) || !fits(high) || !is_clear(keys, request.instrument)) continue;
