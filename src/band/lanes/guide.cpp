@@ -13,6 +13,7 @@ namespace zorv::band {
 namespace {
 
 constexpr EnumTable<Register, f32> targets{{55, 66, 80}};
+constexpr f32 reach = 16; // from there: below or above it would be another part
 constexpr f32 interval_costs[] = {2.5, 1.5, 1.5, 0, 0, 1.5, 1.5, 1.5, 1.5, 1.5, 0, 0};
 
 u16 pitch_classes_of(const std::array<u32, 256>& held) {
@@ -41,6 +42,7 @@ void play_guide(const LanePart& part) {
         std::optional<int> best;
         f32 best_cost = std::numeric_limits<f32>::max();
         for (int key = instrument.lowest; key <= instrument.highest; ++key) {
+            if (std::abs(static_cast<f32>(key) - target) > reach) continue;
             const int interval = (key + 12 - chord.root) % 12;
             if (!(chord_tone_set(chord.quality) >> interval & 1)) continue;
             const f32 from_target = std::abs(static_cast<f32>(key) - target);
