@@ -84,7 +84,7 @@ BandInstrument as_used(BandInstrument instrument, LaneKind kind, Register reg) {
     if (kind == LaneKind::Chords) limit(std::max<int>(highest_chord_keys[reg], lowest + 28));
     if (kind == LaneKind::Chords || kind == LaneKind::Pad || kind == LaneKind::Drone)
         limit(std::max(lowest + 36, highest - 12));
-    if (kind == LaneKind::Chords || kind == LaneKind::Pad)
+    if (kind == LaneKind::Chords || kind == LaneKind::Pad || kind == LaneKind::Guide)
         instrument.lowest = std::clamp<u8>(lowest_chord_key, lowest, std::max(lowest, highest - 24));
     return instrument;
 }

@@ -81,11 +81,15 @@ private:
     }
 
     void play_line() {
+        std::optional<u8> best; // beside the learner's keys, or at least on another
         for (const u8 tone : chord_tones(chord().quality)) {
             const u8 key = pick((chord().root + tone) % 12, 65);
-            if (!is_in_any(part_.kept_free(chord_), key) && !rough_[key])
-                return part_.add(start_, held_, key, 72, 20);
+            if (rough_[key]) continue;
+            const bool is_free = !is_in_any(part_.kept_free(chord_), key);
+            if (!best || is_free) best = key;
+            if (is_free) break;
         }
+        if (best) part_.add(start_, held_, *best, 72, 20);
     }
 
     const BandChord& chord() const { return part_.plan.chords[chord_]; }
