@@ -333,6 +333,10 @@ int main(int argc, char** argv) {
         fmt::print("{}", usage);
         return 2;
     }
+    if (const auto& bands = band::built_in_catalogue(); !bands) {
+        fmt::print("{}\n", bands.error());
+        return 1;
+    }
     Check check(std::move(midi_folder));
     for (const std::string& file : files) check.file(file);
     check.play();

@@ -101,7 +101,9 @@ TEST(Bank, EveryPresetAnswersEveryKeyAndVelocity) {
                     << preset.name << " key " << key << " velocity " << velocity;
             }
     }
-    EXPECT_EQ(places.size(), 110u);
+    std::size_t written = 0;
+    for (const Instrument& instrument : all_instruments()) written += instrument.presets.size();
+    EXPECT_EQ(places.size(), written);
 }
 
 TEST(Bank, DrumKitsFillUpFromTheStandardKit) {
@@ -134,7 +136,7 @@ TEST(Bank, SoundsAreDistinctAudibleAndInTune) {
     const SoundFont file(bank_bytes());
     std::set<std::string> names;
     for (const auto& sample : file.samples) {
-        names.insert(sample.name);
+        EXPECT_TRUE(names.insert(sample.name).second) << "two samples are called " << sample.name;
         const auto [low, high] =
             std::minmax_element(file.points.begin() + sample.start, file.points.begin() + sample.end);
         EXPECT_GT(*high - *low, 5000) << sample.name;
@@ -149,7 +151,6 @@ TEST(Bank, SoundsAreDistinctAudibleAndInTune) {
             EXPECT_EQ(static_cast<int>(std::round(periods)) % 2, 0) << sample.name;
         }
     }
-    EXPECT_EQ(names.size(), 614u);
 }
 
 TEST(Bank, TwoVoicesOfOneHornDoNotSilenceEachOther) {
