@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace zorv {
 
@@ -17,21 +18,20 @@ struct Onset {
     u8 low{}, high{};
 };
 
-/// What the weights below are for. They were fitted to some five hundred tunes whose bars are known; a share
-/// or a sum is that of a bar.
+/// What tells a bar line, as a share of the bars. The weights were fitted to some nine hundred tunes whose
+/// bars are known: with and without their left hand, their chords and their upbeat.
 struct Signs {
-    f64 long_downbeats{};    // beats that the notes on first beats last
-    f64 low_downbeats{};     // bars that begin with their lowest note
     f64 changes{};           // how much the harmony changes at the bar lines
-    f64 all_long_notes{};    // the share of long notes that are on a first beat
-    f64 longer_on_beats{};   // notes on other beats that are longer than those before them
+    f64 harmony{};           // how well each half of a bar fits a triad
+    f64 peaks{};             // first beats that are higher than their neighbours
+    f64 low_downbeats{};     // bars that begin with their lowest note
+    f64 long_notes{};        // of the long notes, those on a first beat
     f64 off_beats{};         // beats that the notes between beats last
-    f64 held_over_beats{};   // notes between beats that last into the next
     bool fifth_to_keynote{}; // the upbeat begins on the fifth, the bar with the keynote
 
     f64 sum() const {
-        return 2.6 * long_downbeats + 2.25 * low_downbeats + 4.9 * changes + 1.75 * all_long_notes +
-               1.35 * longer_on_beats - 1.75 * off_beats - 1.45 * held_over_beats + 2.25 * fifth_to_keynote;
+        return 8.9 * changes + 5.9 * harmony + 4.4 * peaks + 2.2 * low_downbeats + 1.2 * long_notes -
+               2 * off_beats + 2.6 * fifth_to_keynote;
     }
 };
 
@@ -39,9 +39,9 @@ class UpbeatFinder {
 public:
     UpbeatFinder(const SongScore& score, const TimeSigEvent& metre, u64 limit)
         : quarter_(score.ppqn), bar_(u64{4} * quarter_ * metre.numerator / metre.denominator),
-          in_three_(metre.numerator % 3 == 0),
-          beat_(metre.denominator == 8 && in_three_ ? quarter_ * 3 / 2
-                                                    : u64{4} * quarter_ / metre.denominator) {
+          in_four_(metre.numerator == 4),
+          beat_(metre.denominator == 8 && metre.numerator % 3 == 0 ? quarter_ * 3 / 2
+                                                                   : u64{4} * quarter_ / metre.denominator) {
         limit = std::min(limit, most_bars * bar_);
         for (const NoteEvent& note : score.notes) {
             if (note.start_tick >= limit) break;
@@ -63,11 +63,11 @@ public:
             onsets_.back().tick < (fewest_bars - 1) * bar_)
             return 0;
         u64 best = 0;
-        // So much has to speak for an upbeat, and more in bars so short that one sounds like another.
-        f64 best_sum = signs_of(0).sum() + (bar_ < 2 * quarter_ ? 2.6 : 0.8);
+        // A wrong upbeat is worse than none: so much has to speak for one, and more in a short piece.
+        const f64 bars = static_cast<f64>(onsets_.back().tick / bar_ + 1);
+        f64 best_sum = signs_of(0).sum() + 1.35 + 5.8 / std::sqrt(bars);
         for (u64 upbeat = quarter_ / 2; upbeat < bar_; upbeat += quarter_ / 2) {
-            const f64 unlikely =
-                (2 * upbeat > bar_ ? 1.65 : 0) + (2 * upbeat == bar_ && !in_three_ ? 1.8 : 0);
+            const f64 unlikely = (2 * upbeat > bar_ ? 1.7 : 0) + (2 * upbeat == bar_ && in_four_ ? 2 : 0);
             const f64 sum = signs_of(upbeat).sum() - unlikely;
             if (sum <= best_sum) continue;
             best = upbeat;
@@ -98,20 +98,36 @@ private:
 
     u64 cell() const { return std::max<u64>(quarter_ / 4, 1); }
 
+    /// What sounds there, by pitch class.
+    Harmony between(u64 from, u64 until) const {
+        const auto up_to = [&](u64 tick) { return harmony_[std::min(tick / cell(), harmony_.size() - 1)]; };
+        Harmony heard = up_to(until), before = up_to(from);
+        for (std::size_t tone = 0; tone < 12; ++tone) heard[tone] -= before[tone];
+        return heard;
+    }
+
     /// From 0, the same tones before and after, to 1.
     f64 change_at(u64 tick) const {
-        const u64 half = bar_ / 2, last = harmony_.size() - 1;
-        const Harmony& from = harmony_[(tick > half ? tick - half : 0) / cell()];
-        const Harmony& at = harmony_[std::min(tick / cell(), last)];
-        const Harmony& until = harmony_[std::min((tick + half) / cell(), last)];
+        const u64 half = bar_ / 2;
+        const Harmony was = between(tick - std::min(tick, half), tick), is = between(tick, tick + half);
         f64 both = 0, before = 0, after = 0;
         for (std::size_t tone = 0; tone < 12; ++tone) {
-            const f64 was = at[tone] - from[tone], is = until[tone] - at[tone];
-            both += was * is;
-            before += was * was;
-            after += is * is;
+            both += was[tone] * is[tone];
+            before += was[tone] * was[tone];
+            after += is[tone] * is[tone];
         }
         return 1 - both / std::max(std::sqrt(before * after), 1.0);
+    }
+
+    /// The share of what sounds there that is in the best triad.
+    f64 fit_of_triad(u64 from, u64 until) const {
+        const Harmony heard = between(from, until);
+        const f64 total = std::accumulate(heard.begin(), heard.end(), 0.0);
+        f64 best = 0;
+        for (std::size_t root = 0; root < 12; ++root)
+            best = std::max(best, heard[root] + heard[(root + 7) % 12] +
+                                      std::max(heard[(root + 3) % 12], heard[(root + 4) % 12]));
+        return total > 0 ? best / total : 1;
     }
 
     Signs signs_of(u64 upbeat) const {
@@ -122,33 +138,28 @@ private:
         for (u64 start = upbeat; start <= onsets_.back().tick; start += bar_) {
             ++bars;
             if (start > 0) signs.changes += change_at(start);
+            const u64 middle = start + bar_ / 2;
+            signs.harmony += (fit_of_triad(start, middle) + fit_of_triad(middle, start + bar_)) / 2;
             const auto first =
                 std::ranges::lower_bound(onsets_, start - std::min(start, near), {}, &Onset::tick);
             if (first == onsets_.end() || first->tick > start + near) continue;
-            signs.long_downbeats += std::min(first->length / beat, 3.0);
-            const auto next = std::ranges::lower_bound(onsets_, start + bar_, {}, &Onset::tick);
+            const auto next = std::ranges::lower_bound(onsets_, start + bar_ - near, {}, &Onset::tick);
             signs.low_downbeats += std::all_of(first, next, [&](auto& o) { return o.low >= first->low; });
+            signs.peaks += first != onsets_.begin() && first->high > first[-1].high &&
+                           (first + 1 == onsets_.end() || first->high >= first[1].high);
         }
-        for (std::size_t i = 0; i < onsets_.size(); ++i) {
-            const Onset& onset = onsets_[i];
-            const u64 place = (onset.tick + bar_ - upbeat) % bar_, in_beat = place % beat_;
-            const f64 sounds = std::min(onset.length, onset.gap);
-            if (sounds >= 1.8 * beat) {
+        for (const Onset& onset : onsets_) {
+            const u64 place = (onset.tick + bar_ - upbeat) % bar_;
+            if (std::min(onset.length, onset.gap) >= 1.8 * beat) {
                 ++long_notes;
-                signs.all_long_notes += place == 0;
+                signs.long_notes += place == 0;
             }
-            if (in_beat != 0) {
-                signs.off_beats += std::min(onset.length / beat, 2.0);
-                signs.held_over_beats += static_cast<f64>(in_beat) + sounds > beat + static_cast<f64>(near);
-            } else if (place != 0 && i > 0) {
-                const f64 longer = std::min(onset.gap, 2 * beat) - std::min(onsets_[i - 1].gap, 2 * beat);
-                signs.longer_on_beats += std::max(longer / beat, 0.0);
-            }
+            if (place % beat_ != 0) signs.off_beats += std::min(onset.length / beat, 2.0);
         }
-        for (f64* share : {&signs.long_downbeats, &signs.low_downbeats, &signs.changes,
-                           &signs.longer_on_beats, &signs.off_beats, &signs.held_over_beats})
+        for (f64* share :
+             {&signs.changes, &signs.harmony, &signs.peaks, &signs.low_downbeats, &signs.off_beats})
             *share /= bars;
-        signs.all_long_notes /= std::max(long_notes, 1.0);
+        signs.long_notes /= std::max(long_notes, 1.0);
 
         const auto first = std::ranges::lower_bound(onsets_, upbeat, {}, &Onset::tick);
         const int keynote = onsets_.back().high % 12;
@@ -159,7 +170,7 @@ private:
     }
 
     const u64 quarter_, bar_;
-    const bool in_three_;
+    const bool in_four_;
     const u64 beat_;
     std::vector<Onset> onsets_;
     std::vector<Harmony> harmony_;

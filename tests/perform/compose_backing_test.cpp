@@ -189,6 +189,10 @@ TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
          "| "
          "F G A F | D5e De De De C. Bb4e | A G Fh",
          0, 5},
+        {"4/4", // its long notes are in the middle of the bars
+         "C3 D Eh | E4 D Eh | E3 F Gh | F4 D Ch | F3h Dh | D4 E Fh | E3h Ch | G4 F Dh | C3 D Eh | E4 D Eh | "
+         "E3 F Gh | F4 D Ch",
+         0, 0},
     };
     for (const auto& [metre, tune, upbeat, keynote] : cases) {
         const auto bars = std::ranges::count(std::string_view(tune), '|') + 1;
