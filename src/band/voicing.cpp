@@ -194,25 +194,19 @@ std::vector<u8> voice_chord(const VoicingRequest& request) {
 
 std::vector<u8> voice_pair(const VoicingRequest& request) {
     constexpr int narrowest = 3, widest = 11;
-    const Voicing v = request.voicing;
-    const bool is_bare = v == Voicing::Pow || v == Voicing::Oct || v == Voicing::One;
-    const Keys classes = pitch_classes(request);
-    const auto third = is_bare ? std::nullopt : third_of(request.chord.quality);
-    const auto fits = [&](int key) {
-        const bool is_tone = is_bare ? std::ranges::find(classes, key % 12) != classes.end()
-                                     : is_chord_tone(key, request.chord);
-        return is_tone && !is_in_any(request.avoid, key);
-    };
-    const auto is_third = [&](int key) { return (key + 12 - request.chord.root) % 12 == *third; };
+    constexpr f32 hollow = 6; // without the third
+    const BandChord& chord = request.chord;
+    const auto is_free = [&](int key) { return is_chord_tone(key, chord) && !is_in_any(request.avoid, key); };
+    const auto third = third_of(chord.quality);
+    const auto is_third = [&](int key) { return third && (key + 12 - chord.root) % 12 == *third; };
 
     Keys best;
     f32 best_score = std::numeric_limits<f32>::max();
     for (int low = request.instrument.lowest; low <= request.instrument.highest; ++low)
-        for (int high = low + narrowest; high <= low + (is_bare ? 12 : widest); ++high) {
+        for (int high = low + narrowest; high <= low + widest; ++high) {
             const Keys keys = {low, high};
-            if (!fits(low) || !fits(high) || !is_clear(keys, request.instrument)) continue;
-            const bool is_hollow = third && !is_third(low) && !is_third(high);
-            const f32 s = score(keys, request) + (is_hollow ? 6 : 0);
+            if (!is_free(low) || !is_free(high) || !is_clear(keys, request.instrument)) continue;
+            const f32 s = score(keys, request) + (is_third(low) || is_third(high) ? 0 : hollow);
             if (s >= best_score) continue;
             best = keys;
             best_score = s;

@@ -24,6 +24,7 @@ public:
           held_(part.lane.kind == LaneKind::Pad),
           strummed_(part.lane.voicing == Voicing::Gtr ||
                     std::ranges::find(plucked, instrument_.name) != std::end(plucked)),
+          is_bare_(part.lane.voicing == Voicing::Pow || part.lane.voicing == Voicing::Oct),
           sixteenth_(part.plan.request.ppqn / 4), long_notes_(part.plan.long_notes),
           all_notes_(part.plan.request.player_notes) {
         // Lanes of one register spread out a little.
@@ -76,11 +77,11 @@ private:
 
     /// What there is room for: where the whole chord has none, two tones of it may do.
     std::vector<u8> thinned(std::vector<u8> keys, const VoicingRequest& request) const {
-        const std::size_t enough = std::min<std::size_t>(keys.size(), 2);
+        const std::size_t enough = std::min<std::size_t>(keys.size(), is_bare_ ? 1 : 2);
         std::erase_if(keys, [&](u8 key) { return is_in_any(avoid_, key); });
         const bool is_thin = keys.size() < enough;
         if (!is_thin && !is_far(keys)) return keys;
-        auto pair = voice_pair(request);
+        auto pair = is_bare_ ? std::vector<u8>{} : voice_pair(request);
         return is_thin || (!pair.empty() && !is_far(pair)) ? pair : keys;
     }
 
@@ -130,8 +131,8 @@ private:
         const auto is_taken = [&](u8 key) { return taken[key]; };
         std::vector<u8> keys = keys_;
         std::erase_if(keys, is_taken);
-        if (keys.size() >= std::min<std::size_t>(keys_.size(), 2)) return keys;
-        auto pair = voice_pair(wish(voiced_, keys_, taken));
+        if (keys.size() >= std::min<std::size_t>(keys_.size(), is_bare_ ? 1 : 2)) return keys;
+        auto pair = is_bare_ ? std::vector<u8>{} : voice_pair(wish(voiced_, keys_, taken));
         if (!pair.empty() && std::ranges::none_of(pair, is_taken)) return pair;
         if (keys.empty()) keys.push_back(instead_of(keys_.back(), taken));
         return keys;
@@ -168,7 +169,7 @@ private:
     const LanePart& part_;
     const BandPlan& plan_;
     const BandInstrument instrument_;
-    const bool held_, strummed_;
+    const bool held_, strummed_, is_bare_; // bare: with neither third nor seventh
     const u64 sixteenth_;
     SoundingKeys long_notes_, all_notes_; // of the learner
     f32 centre_shift_;
