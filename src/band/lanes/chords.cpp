@@ -61,14 +61,14 @@ private:
     bool voice(std::size_t chord) {
         if (chord == voiced_) return true;
         avoid_ = part_.kept_free(chord);
-        const VoicingRequest beside = wish(chord, chord_, plan_.rough_keys[chord]);
+        const VoicingRequest beside = wish(chord, keys_, plan_.rough_keys[chord]);
         std::vector<u8> whole = voice_chord(beside);
         if (whole.empty()) return false;
         keys_ = thinned(whole, beside);
         is_among_ = keys_.empty();
         if (is_among_) {
             avoid_ = {};
-            keys_ = whole = voice_chord(wish(chord, chord_, {}));
+            keys_ = whole = voice_chord(wish(chord, keys_, {}));
         }
         chord_ = std::move(whole);
         voiced_ = chord;
