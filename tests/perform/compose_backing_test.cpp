@@ -202,10 +202,11 @@ TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
         for (NoteEvent& note : score.notes) note.start_tick -= first;
         score.tempo_map.key_sigs.clear();
         finish_score(score);
-        set_upbeat(score, find_upbeat(score));
-        EXPECT_EQ(score.measures[1].start_tick % score.measures[2].start_tick,
-                  upbeat > 0 ? upbeat : score.measures[1].start_tick)
-            << tune;
+        EXPECT_EQ(find_upbeat(score), upbeat) << tune;
+        set_upbeat(score, upbeat);
+        if (upbeat > 0) {
+            EXPECT_EQ(score.measures[1].start_tick, upbeat);
+        }
         const auto composed = compose_backing({.score = score, .source = Piece{}, .seed = 1});
         ASSERT_TRUE(composed) << composed.error();
         const auto& last = composed->wait.steps.back().pitches;
