@@ -72,7 +72,7 @@ MetreClass metre_class(const BackingSpec& backing, const std::vector<u64>& bars)
 }
 
 /// Full chords may change with every beat; a tune alone has room for two in a bar of four or of six eighths,
-/// and for one more where its last note comes home.
+/// and for one more on the beat before its last note and where that comes home.
 std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector<u64>& bars, bool has_chords,
                                    u64 last_note) {
     std::vector<ChordSlot> slots;
@@ -89,11 +89,16 @@ std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector
             if (bars[i] + half < bars[i + 1]) slots.push_back({bars[i] + half, false});
         }
     }
-    const u64 last_bar = bars[bars.size() - 2];
-    const PlanMetre metre = metre_at(backing, last_bar);
-    const bool on_beat =
-        last_note > slots.back().start && (last_note - last_bar) % beat_ticks(metre, backing.ppqn) == 0;
-    if (!has_chords && on_beat) slots.push_back({last_note, false});
+    if (has_chords) return slots;
+    const PlanMetre metre = metre_at(backing, last_note);
+    const u64 beat = beat_ticks(metre, backing.ppqn), last_bar = bars[bars.size() - 2];
+    if (last_note < last_bar || (last_note - last_bar) % beat != 0) return slots;
+    const u64 before = metre.denominator == 8 ? last_note : last_note - std::min(last_note, beat);
+    for (const u64 tick : {before, last_note}) {
+        const auto next = std::ranges::lower_bound(slots, tick, {}, &ChordSlot::start);
+        if (next == slots.end() || (next != slots.begin() && next->start != tick))
+            slots.insert(next, {tick, false});
+    }
     return slots;
 }
 

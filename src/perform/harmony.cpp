@@ -207,22 +207,26 @@ f64 fit(const Candidate& candidate, const Heard& heard, const WeightOf& weight_o
     return score;
 }
 
-/// Home is reached from the dominant, if the notes before it can bear that.
+/// Home is reached from the dominant, if the notes before it can bear that: just before the last note, or
+/// else where the last tonic begins.
 void lead_home(std::vector<u8>& path, const std::array<Candidate, candidate_count>& candidates, Key key,
-               const std::vector<Heard>& heard) {
+               const std::vector<Heard>& heard, std::size_t last_note) {
     constexpr f64 bearable = 1.5;
-    constexpr int fifth = 7;
-    const auto home = std::ranges::find_if(path.rbegin(), path.rend(), [&](u8 chord) {
-                          return candidates[chord].root != key.tonic;
-                      }).base();
-    if (home == path.begin() || home == path.end()) return;
-    const Heard& before = heard[static_cast<std::size_t>(home - path.begin()) - 1];
-    const WeightOf weight_of(before.weights);
-    const u8 dominant = static_cast<u8>((key.tonic + fifth) % 12 * shape_count); // a major triad
-    if (candidates[home[-1]].root != candidates[dominant].root &&
-        fit(candidates[dominant], before, weight_of) >
-            fit(candidates[home[-1]], before, weight_of) - bearable)
-        home[-1] = dominant;
+    constexpr int fifth = 7, natural_seventh = 10;
+    const std::size_t major = (key.tonic + fifth) % 12 * shape_count, minor = major + 1, seventh = major + 2;
+    std::size_t home = path.size();
+    while (home > 0 && candidates[path[home - 1]].root == key.tonic) --home;
+    if (home == 0 || home == path.size() || path[home - 1] == major || path[home - 1] == seventh) return;
+    for (const std::size_t slot : {std::max(home, last_note), home}) {
+        const Heard& before = heard[slot - 1];
+        const WeightOf weight_of(before.weights);
+        const auto fit_of = [&](std::size_t chord) { return fit(candidates[chord], before, weight_of); };
+        const bool is_modal = before.weights[(key.tonic + natural_seventh) % 12] > 0;
+        const std::size_t dominant = is_modal ? minor : fit_of(seventh) > fit_of(major) ? seventh : major;
+        if (fit_of(dominant) <= fit_of(path[slot - 1]) - bearable) continue;
+        path[slot - 1] = static_cast<u8>(dominant);
+        return;
+    }
 }
 
 } // namespace
@@ -260,7 +264,10 @@ Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
     u8 at = best_of(scores);
     for (u64 slot = heard.size(); slot-- > 0; at = came_from[slot][at]) path[slot] = at;
 
-    lead_home(path, candidates, key, heard);
+    u64 last_note = 0;
+    for (const NoteEvent& note : score.notes) last_note = std::max(last_note, note.start_tick);
+    const auto behind = std::ranges::upper_bound(search.slots, last_note, {}, &ChordSlot::start);
+    lead_home(path, candidates, key, heard, static_cast<std::size_t>(behind - search.slots.begin()) - 1);
 
     Harmony harmony;
     f64 total = 0;

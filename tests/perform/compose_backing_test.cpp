@@ -4,6 +4,7 @@
 #include "core/musicxml.hpp"
 #include "core/upbeat.hpp"
 #include "curriculum/lesson_sample.hpp"
+#include "perform/arrange.hpp"
 
 #include <gmock/gmock.h>
 
@@ -207,10 +208,10 @@ TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
         if (upbeat > 0) {
             EXPECT_EQ(score.measures[1].start_tick, upbeat);
         }
-        const auto composed = compose_backing({.score = score, .source = Piece{}, .seed = 1});
-        ASSERT_TRUE(composed) << composed.error();
-        const auto& last = composed->wait.steps.back().pitches;
-        EXPECT_TRUE(std::ranges::any_of(last, [&](u8 key) { return key % 12 == keynote; })) << tune;
+        const auto chords = arrange_piece(*Moods::built_in(), Piece{}, score, false).backing.chords;
+        ASSERT_GT(chords.size(), 2U) << tune;
+        EXPECT_EQ(chords.back().root_pc, keynote) << tune;
+        EXPECT_EQ(chords[chords.size() - 2].root_pc, (keynote + 7) % 12) << "from the dominant: " << tune;
     }
 }
 
