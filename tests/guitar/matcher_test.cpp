@@ -102,7 +102,7 @@ TEST(StringMatcher, NamesAWrongNoteOnlyWhenItIsCertain) {
     const Case cases[] = {
         {"a wrong note", {50}, {57}, {500, 3, 57}},
         {"the right one in another octave", {45}, {}, {500, 3, 57}},
-        {"one string of a chord", {48, 52, 55}, {}, {500, 3, 57}},
+        {"a string beside a chord", {48, 52, 55}, {}, {500, 3, 57}},
     };
     for (const auto& [what, expected, named, stroke] : cases) {
         std::vector<u8> heard;
@@ -197,6 +197,10 @@ TEST(StringMatcher, NamesFreePlayingAndTellsWhenItEnds) {
                                     std::pair(Kind::note_played, std::vector<u8>{59}),
                                     std::pair(Kind::release, std::vector<u8>{}),
                                     std::pair(Kind::muted, std::vector<u8>{})));
+
+    const auto noisy = listen({.noise_db = -45}, {{500, 3, 57}, {1100, 3, 0, Touch::stop}}, 1600);
+    ASSERT_EQ(noisy.size(), 2u);
+    EXPECT_EQ(noisy[1].event.kind, Kind::release) << "although the room is louder than the gate";
 }
 
 TEST(StringMatcher, NamesANoteOnceHoweverItVibrates) {
@@ -237,29 +241,58 @@ TEST(StringMatcher, ReportsEachStrokeOnceAndForItsOwnStep) {
          {{500, {50}}, {900, {57}}},
          {{named, 57}}},
         {"a right note that rings on", {{500, 3, 57}}, {{500, {57}}, {900, {57}}}, {{taken, 57}}},
+        {"a string that is heard again when another one is damped",
+         {{500, 3, 57}, {850, 5, 67}, {1150, 5, 67, Touch::stop}},
+         {{500, {57}}, {850, {67}}, {1250, {57}}},
+         {{taken, 57}, {taken, 67}}},
     };
     for (const Case& c : cases) {
         std::vector<std::pair<Kind, u8>> reported;
-        for (const auto& heard : listen({}, c.strokes, 1300, c.steps))
+        for (const auto& heard : listen({}, c.strokes, 1500, c.steps))
             if (!heard.event.notes.empty()) reported.emplace_back(heard.event.kind, heard.event.notes[0]);
         EXPECT_EQ(reported, c.reported) << c.what;
     }
 }
 
-TEST(StringMatcher, KeepsItsGateWhenTheInstrumentChanges) {
-    const auto samples = test::StringModel({.instrument = bass}).play({{300, 1, 35}}, 800);
-    for (const f64 gate_db : {-60.0, 0.0}) {
+TEST(StringMatcher, KeepsItsSettingsWhenTheInstrumentChanges) {
+    struct Case {
+        Forgiveness forgiveness;
+        f64 gate_db;
+        bool takes; // a guitar that is a quarter tone out of tune
+    };
+    std::vector<f32> samples = render_test_pluck(midi_to_frequency(57.5), 0.4, string_rate, 0.5F, 1);
+    samples.insert(samples.begin(), 24'000, 0);
+    const ChordTarget target{0, {57}, 0};
+    for (const auto& [forgiveness, gate_db, takes] : {Case{Forgiveness::Relaxed, -52, true},
+                                                      {Forgiveness::Standard, -52, false},
+                                                      {Forgiveness::Relaxed, 0, false}}) {
         GuitarDsp analyser;
         StringMatcher matcher;
+        matcher.set_forgiveness(forgiveness);
         matcher.set_gate_db(gate_db);
         matcher.set_instrument(bass, default_tuning(bass));
-        std::size_t notes = 0;
+        matcher.set_instrument(guitar, default_tuning(guitar));
+        bool is_taken = false;
         for (std::size_t i = 0; i + string_hop <= samples.size(); i += string_hop)
-            for (const auto& event : matcher.evaluate(
-                     analyser.analyse(std::span<const f32, string_hop>(&samples[i], string_hop)), {}))
-                notes += event.notes.size();
-        EXPECT_EQ(notes, gate_db < -20 ? 1u : 0u) << gate_db;
+            for (const auto& event :
+                 matcher.evaluate(analyser.analyse(std::span<const f32, string_hop>(&samples[i], string_hop)),
+                                  {&target, 1}))
+                is_taken |= event.kind == Kind::target_played;
+        EXPECT_EQ(is_taken, takes) << json::name(forgiveness) << ", gate " << gate_db;
     }
+}
+
+TEST(StringMatcher, TakesNoOctaveThatOutlivesItsStringForASlur) {
+    std::vector<f32> samples(72'000);
+    for (std::size_t i = 24'000; i < samples.size(); ++i) {
+        const f64 seconds = static_cast<f64>(i - 24'000) / string_rate;
+        const f64 angle = 2 * std::numbers::pi * midi_to_frequency(45) * seconds;
+        for (int h = 1; h <= 12; ++h) {
+            const f64 fall = (1 + 0.2 * h) * seconds + (h % 2 ? 30 * std::max(seconds - 0.3, 0.0) : 0);
+            samples[i] += static_cast<f32>(0.15 / h * std::exp(-fall) * std::sin(h * angle));
+        }
+    }
+    EXPECT_THAT(taken(listen(samples, guitar, {{500, {45}}, {950, {57}}})), ElementsAre(0));
 }
 
 TEST(StringMatcher, HearsNothingInHumAndNoise) {
