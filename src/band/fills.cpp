@@ -174,7 +174,9 @@ private:
         const std::size_t before = added_.size();
         for (std::size_t i = is_long ? 0 : 1; i < 2; ++i) {
             const PlanBeat& beat = bar.beats[beats - 2 + i];
-            for (std::size_t step = 0; step < row[i].size(); ++step) {
+            // A band that swings keeps to the beats where the learner plays even eighths.
+            const std::size_t steps = plays_evenly(plan_) ? 1 : row[i].size();
+            for (std::size_t step = 0; step < steps; ++step) {
                 const auto key =
                     has_drums ? key_of(row[i][step], plan_.style, lanes) : own_drum(row[i][step], lanes);
                 const auto at = step_in_beat(plan_, beat, row[i].size(), step);
