@@ -1,7 +1,7 @@
-// A bass line: the root of every chord, and between the roots what the learner knows.
+// A bass line: the root of every chord, and between the roots a groove of the style.
 
+#include "compose/grooves.hpp"
 #include "compose/melody.hpp"
-#include "compose/rhythm.hpp"
 
 #include <algorithm>
 
@@ -11,38 +11,6 @@ namespace {
 
 using enum Skill;
 using enum WaveFocus;
-
-enum class Line : u8 { Roots, WithFifth, WithOctave, Arpeggio, QuarterArpeggio, BossaFigure, Tune };
-
-std::vector<Line> lines(const Sketch& sketch) {
-    using enum Line;
-    const WaveFocus focus = sketch.request.focus;
-    if (sketch.request.echo) return {Tune};
-    if (!sketch.has(Fretted)) return {Roots};
-    if (focus == SightReading) return {Tune};
-    const bool melodic = !sketch.request.frozen && focus == BalancedFlow && sketch.aim.pitch > 1500;
-    if (melodic) return {Tune, Tune, Arpeggio};
-    const bool walks = sketch.request.frozen || sketch.aim.rhythm < 1350; // in quarters
-    if (sketch.style == PracticeStyle::Blues && sketch.has(Walking) && sketch.metre.numerator == 4 && walks)
-        return {QuarterArpeggio, QuarterArpeggio, Arpeggio};
-    // Its four notes a bar are soon too few.
-    if (sketch.style == PracticeStyle::Bossa)
-        return sketch.request.frozen || sketch.aim.rhythm < 1350
-                   ? std::vector{BossaFigure}
-                   : std::vector{WithFifth, WithOctave, Arpeggio};
-    std::vector<Line> list;
-    if (sketch.has(Fifths)) list.push_back(WithFifth);
-    if (sketch.has(Octaves)) list.push_back(WithOctave);
-    if (sketch.has(Approaches)) {
-        list.push_back(focus == RhythmGroove ? Roots : Arpeggio);
-        if (focus == RhythmGroove) return list;
-    }
-    if (sketch.has(Walking) && sketch.metre.numerator == 4 && focus == TransitionsAndChords &&
-        sketch.feel != Feel::Compound)
-        list.push_back(QuarterArpeggio);
-    if (focus == RhythmGroove || list.size() < 2) list.push_back(Roots);
-    return list;
-}
 
 PitchPool reachable(const Sketch& sketch) {
     const int top = !sketch.has(Fretted) ? 0 : sketch.has(HighNeck) ? 14 : sketch.has(Positions) ? 9 : 4;
@@ -68,37 +36,32 @@ PitchPool position(const GuitarTuning& tuning, int fret) {
 
 class BassLine {
 public:
-    BassLine(const Sketch& sketch, Dice& dice)
-        : sketch_(sketch), dice_(dice), pool_(reachable(sketch)), frozen_(sketch.request.frozen) {
+    BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), pool_(reachable(sketch)) {
         const auto& open = sketch.request.tuning.open_midi;
         home_ = last_ = open.empty() ? 36 : open.front() + 8;
-        if (!frozen_) settle_hand();
-        const auto known = lines(sketch);
-        verse_ = dice.pick(known);
-        contrast_ = dice.pick(known);
-        const RhythmMaker rhythms(sketch);
-        const auto bar = [&] { return frozen_ ? rhythms.whole_bar(dice) : rhythms.typical_bar(dice); };
-        verse_rhythm_ = bar();
-        contrast_rhythm_ = sketch.has(Eighths) || !frozen_ ? bar() : verse_rhythm_;
-        end_rhythm_ = bar();
-        short_notes_ = sketch.has(ShortNotes) && dice.chance(0.45);
-        if (verse_ == Line::Tune || contrast_ == Line::Tune) compose_tune();
-        answers_ = !frozen_ && dice.chance(0.6);
+        settle_hand();
+        const WaveFocus focus = sketch.request.focus;
+        const bool is_melodic = focus == BalancedFlow && sketch.aim.pitch > 1500 && dice.chance(0.6);
+        if ((focus == SightReading || is_melodic) && sketch.has(Fretted)) {
+            compose_tune();
+            return;
+        }
+        const GrooveBook book(sketch);
+        verse_ = answer_ = book.pick(dice);
+        if (dice.chance(0.6)) answer_ = book.pick(dice);
+        contrast_ = book.pick(dice);
+        fill_ = book.pick_fill(dice);
+        short_notes_ = sketch.has(ShortNotes) && dice.chance(0.3);
+        fifth_is_below_ = dice.chance(0.5);
     }
 
     std::vector<PartNote> play() {
         for (std::size_t i = 0; i < sketch_.chords.size(); ++i)
-            play_chord(sketch_.chords[i], i + 1 < sketch_.chords.size() ? &sketch_.chords[i + 1] : nullptr);
+            play_chord(sketch_.chords[i], sketch_.chords[std::min(i + 1, sketch_.chords.size() - 1)]);
         return std::move(notes_);
     }
 
 private:
-    struct Tones {
-        int root{}, third{}, fifth{}, top{}, low_fifth{}, octave{};
-    };
-
-    bool can_reach(int pitch) const { return std::ranges::find(pool_, pitch) != pool_.end(); }
-
     /// The reachable pitch of this class that is nearest to another, the lower of two.
     std::optional<int> nearest(int pitch_class, int to) const {
         std::optional<int> best;
@@ -107,10 +70,31 @@ private:
                 best = pitch;
         return best;
     }
-    int next_above(int pitch, int pitch_class, int otherwise) const {
-        for (const int above : pool_)
-            if (above > pitch && above % 12 == pitch_class % 12) return above;
-        return otherwise;
+    bool can_reach(int pitch) const { return std::ranges::find(pool_, pitch) != pool_.end(); }
+
+    /// Who wants more finds it up the neck, where everything lies under one hand.
+    void settle_hand() {
+        const int highest = sketch_.has(HighNeck) ? 15 : sketch_.has(Positions) ? 5 : 0;
+        hand_ = std::clamp(static_cast<int>((sketch_.aim.pitch - 1300) / 45), 0, highest);
+        if (hand_ == 0) return;
+        pool_ = position(sketch_.request.tuning, hand_);
+        home_ = last_ = pool_.front() + 7;
+    }
+
+    std::optional<StringPosition> place_of(int pitch) const {
+        const auto& open = sketch_.request.tuning.open_midi;
+        for (std::size_t string = 1; hand_ > 0 && string <= open.size(); ++string)
+            if (const int fret = pitch - open[open.size() - string]; fret >= hand_ && fret < hand_ + 5)
+                return StringPosition{static_cast<u8>(string), static_cast<u8>(fret)};
+        return lowest_position(sketch_.request.tuning, static_cast<u8>(pitch));
+    }
+
+    void add(u64 start, u64 duration, int pitch) {
+        const auto place = place_of(pitch);
+        if (!place) return;
+        notes_.push_back(
+            {start, duration, static_cast<u8>(pitch), sketch_.melody_velocity(start), Hand::Right, place});
+        last_ = pitch;
     }
 
     void compose_tune() {
@@ -124,63 +108,6 @@ private:
         tune_ = compose_melody(sketch_, pools, dice_);
     }
 
-    void add(u64 start, u64 duration, int pitch) {
-        const auto place = place_of(pitch);
-        if (!place) return;
-        notes_.push_back(
-            {start, duration, static_cast<u8>(pitch), sketch_.melody_velocity(start), Hand::Right, place});
-        last_ = pitch;
-    }
-
-    void play_chord(const SketchChord& chord, const SketchChord* next) {
-        const auto root = root_of(chord);
-        if (!root) return;
-        if (sketch_.is_last_bar(chord.start)) return add(chord.start, chord.duration, *root);
-        const bool contrast = sketch_.phrase_at(chord.start).section != 0;
-        const Line line = contrast ? contrast_ : verse_;
-        if (line == Line::Tune) return play_tune(chord, *root);
-
-        const Rhythm rhythm = rhythm_of(line, chord, contrast);
-        const Tones tones = tones_of(chord, *root);
-        const int target = next ? nearest(next->root, *root).value_or(*root) : *root;
-        for (std::size_t k = 0; k < rhythm.size(); ++k) {
-            const RhythmBeat& beat = rhythm[k];
-            const bool last = k > 0 && k + 1 == rhythm.size();
-            int pitch = pitch_of(line, k, rhythm.size(), tones);
-            if (last && target != *root && sketch_.has(Approaches) && beat.duration <= 480)
-                pitch = approach(*root, target);
-            // One note to work in for each chord, where it does not hurt; repair wants more of them.
-            const bool has_room = frozen_ || (sketch_.request.focus == WeakSpotRepair ? k % 2 == 1 : k == 1);
-            if (k > 0 && has_room) pitch = focus_pitch(chord).value_or(pitch);
-            const bool is_cut = short_notes_ && line != Line::QuarterArpeggio && beat.duration > 240 && !last;
-            add(beat.start, is_cut ? beat.duration / 2 : beat.duration, pitch);
-        }
-    }
-
-    /// Who wants more finds it up the neck, where everything lies under one hand.
-    void settle_hand() {
-        const int highest = sketch_.has(HighNeck) ? 15 : sketch_.has(Positions) ? 5 : 0;
-        hand_ = std::clamp(static_cast<int>((sketch_.aim.pitch - 1300) / 45), 0, highest);
-        if (hand_ == 0) return;
-        pool_ = position(sketch_.request.tuning, hand_);
-        home_ = last_ = pool_.front() + 7;
-    }
-
-    std::optional<int> root_of(const SketchChord& chord) const {
-        if (!frozen_ && sketch_.aim.pitch < 1000) // an open string, if there is one
-            for (const u8 open : sketch_.request.tuning.open_midi)
-                if (open % 12 == chord.root) return open;
-        return nearest(chord.root, (last_ + home_) / 2);
-    }
-
-    std::optional<StringPosition> place_of(int pitch) const {
-        const auto& open = sketch_.request.tuning.open_midi;
-        for (std::size_t string = 1; hand_ > 0 && string <= open.size(); ++string)
-            if (const int fret = pitch - open[open.size() - string]; fret >= hand_ && fret < hand_ + 5)
-                return StringPosition{static_cast<u8>(string), static_cast<u8>(fret)};
-        return lowest_position(sketch_.request.tuning, static_cast<u8>(pitch));
-    }
-
     void play_tune(const SketchChord& chord, int root) {
         for (const MelodyNote& note : tune_)
             if (note.start >= chord.start && note.start < chord.end())
@@ -188,75 +115,86 @@ private:
                     note.start == chord.start ? nearest(chord.root, note.pitch).value_or(root) : note.pitch);
     }
 
-    /// Of one chord, in ticks of the piece; the first note is on the chord's start.
-    Rhythm rhythm_of(Line line, const SketchChord& chord, bool contrast) const {
-        Rhythm rhythm;
-        if (line == Line::QuarterArpeggio) {
-            for (u64 i = 0; i < chord.duration / 480; ++i) rhythm.push_back({chord.start + 480 * i, 480});
-            return rhythm;
+    void play_chord(const SketchChord& chord, const SketchChord& next) {
+        const auto root = root_of(chord);
+        if (!root) return;
+        if (sketch_.is_last_bar(chord.start)) return add(chord.start, chord.duration, *root);
+        if (!tune_.empty()) return play_tune(chord, *root);
+
+        const Groove groove = groove_of(chord);
+        const int target = nearest(next.root, *root).value_or(*root);
+        const auto worked_in = focus_pitch(chord, *root);
+        const std::size_t spot = spot_to_work_in(groove);
+        for (std::size_t k = 0; k < groove.size(); ++k) {
+            const GrooveNote& note = groove[k];
+            const bool last = k + 1 == groove.size(), leads_on = note.role == 'a' && last && target != *root;
+            int pitch = leads_on ? approach(*root, target) : pitch_of(note.role, chord, *root);
+            const bool repairs = sketch_.request.focus == WeakSpotRepair && k % 2 == 1;
+            if (worked_in && (k == spot || repairs)) pitch = *worked_in;
+            const bool is_cut = short_notes_ && note.duration > 240 && !last;
+            add(note.start, is_cut ? note.duration / 2 : note.duration, pitch);
         }
+    }
+
+    std::optional<int> root_of(const SketchChord& chord) const {
+        if (sketch_.aim.pitch < 1000) // an open string, if there is one
+            for (const u8 open : sketch_.request.tuning.open_midi)
+                if (open % 12 == chord.root) return open;
+        return nearest(chord.root, (last_ + home_) / 2);
+    }
+
+    /// In ticks of the piece; it begins with the chord's root.
+    Groove groove_of(const SketchChord& chord) const {
         const u64 bar = chord.start / sketch_.bar(), bar_start = bar * sketch_.bar();
-        static const Rhythm bossa = {{0, 720}, {720, 240}, {960, 720}, {1680, 240}};
-        const bool ends_phrase = bar % 4 == 3 && (sketch_.has(Eighths) || !frozen_);
-        if (answers_ && bar % 2 == 1) contrast = !contrast;
-        const Rhythm& cell = line == Line::BossaFigure ? bossa
-                             : ends_phrase             ? end_rhythm_
-                             : contrast                ? contrast_rhythm_
-                                                       : verse_rhythm_;
-        for (RhythmBeat beat : cell) {
-            beat.start += bar_start;
-            if (beat.start < chord.start || beat.start >= chord.end()) continue;
-            beat.duration =
-                std::min(beat.duration, chord.end() - beat.start); // the next root needs the string
-            rhythm.push_back(beat);
+        const Groove& whole = bar % 4 == 3                                  ? fill_
+                              : sketch_.phrase_at(chord.start).section != 0 ? contrast_
+                              : bar % 2 == 1                                ? answer_
+                                                                            : verse_;
+        Groove groove;
+        for (GrooveNote note : whole) {
+            note.start += bar_start;
+            if (note.start < chord.start || note.start >= chord.end()) continue;
+            note.duration =
+                std::min(note.duration, chord.end() - note.start); // the next root needs the string
+            groove.push_back(note);
         }
-        if (line == Line::BossaFigure) return rhythm;
-        const bool starts = !rhythm.empty() && rhythm.front().start == chord.start;
-        if (starts && rhythm.front().rest) rhythm.erase(rhythm.begin());
-        std::erase_if(rhythm, &RhythmBeat::rest);
-        if (rhythm.empty() || rhythm.front().start != chord.start) {
-            const u64 end = rhythm.empty() ? chord.end() : rhythm.front().start;
-            rhythm.insert(rhythm.begin(), {chord.start, end - chord.start});
+        if (groove.empty() || groove.front().start != chord.start) {
+            const u64 end = groove.empty() ? chord.end() : groove.front().start;
+            groove.insert(groove.begin(), {chord.start, end - chord.start});
         }
-        return rhythm;
+        groove.front().role = 'R';
+        return groove;
     }
 
-    Tones tones_of(const SketchChord& chord, int root) {
+    int pitch_of(char role, const SketchChord& chord, int root) const {
         const auto steps = chord_tones(chord.quality);
-        const int fifth_class = chord.root + steps[2];
-        std::optional<int> below, above;
-        for (const int pitch : pool_)
-            if (pitch % 12 == fifth_class % 12) {
-                if (pitch < root)
-                    below = pitch;
-                else if (pitch > root && !above)
-                    above = pitch;
-            }
-        const bool prefers_below = dice_.chance(0.4);
-        Tones tones{.root = root};
-        tones.low_fifth = (prefers_below && below ? below : above ? above : below).value_or(root);
-        tones.octave = can_reach(root + 12) ? root + 12 : root;
-        tones.third = next_above(root, chord.root + steps[1], root);
-        tones.fifth = next_above(tones.third, fifth_class, tones.low_fifth);
-        tones.top =
-            steps.size() > 3 ? next_above(tones.fifth, chord.root + steps[3], tones.octave) : tones.octave;
-        return tones;
+        const auto above = [&](int step) {
+            return can_reach(root + step) ? std::optional(root + step) : std::nullopt;
+        };
+        switch (role) {
+        case '3': return above(steps[1]).value_or(root);
+        case '6': return above(9).value_or(fifth_of(chord, root));
+        case '7': return above(10).value_or(fifth_of(chord, root));
+        case '8': return above(12).value_or(fifth_of(chord, root));
+        case '5':
+        case 'a': return fifth_of(chord, root);
+        case 'o': return open_fifth_of(chord, root);
+        default: return root;
+        }
     }
 
-    int pitch_of(Line line, std::size_t k, std::size_t count, const Tones& tones) const {
-        switch (line) {
-        case Line::WithFifth:
-        case Line::BossaFigure: return k % 2 ? tones.low_fifth : tones.root;
-        case Line::WithOctave: return k % 2 ? tones.octave : tones.root;
-        case Line::Arpeggio:
-        case Line::QuarterArpeggio: {
-            // Without its octave the chord comes back by its third.
-            const bool turns = count <= 4 || (!frozen_ && tones.top == tones.root);
-            const int cycle[] = {tones.root, tones.third, tones.fifth, turns ? tones.third : tones.top};
-            return cycle[k % 4];
-        }
-        default: return tones.root;
-        }
+    int fifth_of(const SketchChord& chord, int root) const {
+        const int above = root + chord_tones(chord.quality)[2], below = above - 12;
+        const std::array ways = {fifth_is_below_ ? below : above, fifth_is_below_ ? above : below};
+        const auto fifth = std::ranges::find_if(ways, [&](int pitch) { return can_reach(pitch); });
+        return fifth == ways.end() ? root : *fifth;
+    }
+
+    int open_fifth_of(const SketchChord& chord, int root) const {
+        const auto& open = sketch_.request.tuning.open_midi;
+        const int fifth = root + chord_tones(chord.quality)[2] - 12;
+        const auto is_open = [&](int pitch) { return std::ranges::find(open, pitch) != open.end(); };
+        return is_open(root) && is_open(fifth) ? fifth : root;
     }
 
     /// A neighbour of the next root, from the side we come from.
@@ -274,30 +212,40 @@ private:
     }
 
     /// The notes to work in come where the chord has them, in turns from bar to bar.
-    std::optional<int> focus_pitch(const SketchChord& chord) const {
+    std::optional<int> focus_pitch(const SketchChord& chord, int root) const {
         const auto& wanted = sketch_.request.focus_pitches;
         if (wanted.empty()) return {};
         std::size_t skip = chord.start / sketch_.bar() % wanted.size() % 2;
         for (const u8 pitch : wanted)
-            if (holds(chord.tones, pitch) && can_reach(pitch) && skip-- == 0) return pitch;
+            if (holds(chord.tones, pitch) && can_reach(pitch) && std::abs(pitch - root) <= 12 && skip-- == 0)
+                return pitch;
         return {};
+    }
+
+    /// One for each chord, where the bass leaves the root anyway, else at the end.
+    static std::size_t spot_to_work_in(const Groove& groove) {
+        const auto away =
+            std::ranges::find_if(groove, [](const GrooveNote& note) { return note.role != 'R'; });
+        if (away != groove.end()) return static_cast<std::size_t>(away - groove.begin());
+        return groove.size() > 1 ? groove.size() - 1 : groove.size();
     }
 
     const Sketch& sketch_;
     Dice& dice_;
     PitchPool pool_;
-    bool frozen_, answers_{};
     int home_{}, last_{};
     int hand_{}; // its fret; 0: as low as can be
-    Line verse_{}, contrast_{};
-    Rhythm verse_rhythm_, contrast_rhythm_, end_rhythm_;
-    bool short_notes_{};
-    std::vector<MelodyNote> tune_;
+    Groove verse_, answer_, contrast_, fill_;
+    bool short_notes_{}, fifth_is_below_{};
+    std::vector<MelodyNote> tune_; // in place of grooves
     std::vector<PartNote> notes_;
 };
 
 } // namespace
 
-Part bass_part(const Sketch& sketch, Dice& dice) { return {BassLine(sketch, dice).play(), 0}; }
+Part bass_part(const Sketch& sketch, Dice& dice) {
+    if (sketch.request.frozen) return frozen_bass_part(sketch, dice);
+    return {BassLine(sketch, dice).play(), 0};
+}
 
 } // namespace zorv

@@ -96,5 +96,6 @@ struct Part {
 Part piano_part(const Sketch& sketch, Dice& dice);
 Part guitar_part(const Sketch& sketch, Dice& dice);
 Part bass_part(const Sketch& sketch, Dice& dice);
+Part frozen_bass_part(const Sketch& sketch, Dice& dice); // for stored seeds
 
 } // namespace zorv

@@ -1,0 +1,225 @@
+#include "compose/grooves.hpp"
+
+#include "compose/rhythm.hpp"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace zorv {
+
+namespace {
+
+using enum Skill;
+
+// A sign for each eighth, or for each sixteenth where there are twice as many: a note, "-" goes on, "." is
+// silent.
+constexpr std::string_view folk[] = {
+    "R---R---", "R---5---", "R---R-R-", "R---R-5-", "R---5-R-", "R-R-R---", "R-R-5---", "R-5-R---",
+    "R-R-R-R-", "R-R-R-5-", "R-5-R-5-", "R-R-5-5-", "R-5-5-R-", "R---5-a-", "R-R-5-a-", "R-5-3-a-",
+    "R-3-5-3-", "R-3-5-a-", "R-RRR---", "R---RRR-", "R-R-RRR-", "R-RRR-R-", "R-RRR-RR", "R-R-5-35",
+    "R-RR5-5-", "R-5-R-5a", "R-RR5-55", "R-355-3-", "R-355-3a", "RR5-RR5-", "R-RR5-5a", "R35-R35-",
+    "RR55RR5a", "R-R35-53", "R-355-5a", "RRR-555a", "RR33555a", "R35853-a", "R-358-5a", "RRRR555a",
+    "R3R5R3Ra", "R355R35a", "R353R35a", "R35835Ra", "R535R53a", "R5R5353a",
+};
+constexpr std::string_view jigs[] = {
+    "R--R--", "R--5--", "R--R-R", "R--5-R", "R-RR--", "R-R5--", "R--5-a",
+    "R-R5-5", "R-5R-5", "R-R5-a", "R-35-a", "R-35-3", "RR55-a", "R-55Ra",
+    "RRR555", "R3535a", "R35853", "R3585a", "RR5RR5", "R35R3a", "R55R5a",
+};
+constexpr std::string_view waltzes[] = {
+    "R-----", "R---R-", "R---5-", "R-R---", "R-5---", "R-R-R-", "R-5-5-", "R-R-5-", "R---a-",
+    "R-3-5-", "R-5-a-", "R-5-8-", "R-3-a-", "R-RRR-", "RRR-R-", "R-R-RR", "R-RR5-", "R-355-",
+    "R-5-5a", "R-5-35", "RR5-5-", "R-3535", "R35-5a", "R3553-", "RRR55a", "RR3355", "R35535",
+    "R3585a", "R535Ra", "R3R5R3", "R35853", "R3583a", "R5855a",
+};
+constexpr std::string_view pop[] = {
+    "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R---R-RR",
+    "R---RRR-",         "R-RRR---",         "RRR-R---",         "R-R-RRR-",         "R-RRR-R-",
+    "R-RRR-RR",         "RRR-R-R-",         "R-R-RR..",         "R-RRR...",         "R---RR5-",
+    "R--RR---",         "R--RR-R-",         "R--RR-5-",         "R--RR--a",         "R--RR-RR",
+    "R--RR-Ra",         "R-.RR-.R",         "R--R5-8-",         "R--R8-5-",         "R--R--R-",
+    "R--R--5-",         "R--R--Ra",         "RRRRR-R-",         "RRR-RRRR",         "R-RRRRRR",
+    "R.RRR.8a",         "R.R8R.R8",         "R8R8R8Ra",         "R-RR8-5a",         "R--RRR5a",
+    "RRRR555a",         "R-RR-R8a",         "RR.RR.85",         "R8.8R85a",         "R-8R-85a",
+    "R35-R35a",         "RR-RR-8a",         "RRR5RR8a",         "RRR8RR5a",         "R8.RR85a",
+    "RR8RR853",         "R--R--R-R-R-5-a-", "R-RR--8-R--R5-a-", "R--RR-8-..R-5-8a", "R-.RR.8.R.RR5.8a",
+    "RR.RR-8R.R8-5-Ra", "RRR8.R8RRR58R5aa",
+};
+constexpr std::string_view rock[] = {
+    "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R-R-RRR-",
+    "R-R-R-RR",         "R-RRR-R-",         "RRRRR---",         "R-RRR-RR",         "RRR-RRR-",
+    "RRR-R-R-",         "R-R-RR..",         "RRRRRRR-",         "RRRRRRRR",         "R--RR-R-",
+    "R--RR-RR",         "R--R--R-",         "R--R--RR",         "R-RR-RRa",         "R.RR.RR-",
+    "RRRRRR5a",         "RRRRRR35",         "RRRR335a",         "RRR-RR5a",         "RR-RR-5a",
+    "RR8RR85a",         "R.R8R.Ra",         "R8RR8R5a",         "RRR3RR5a",         "RRRR8R5a",
+    "RR33555a",         "RRR5RR8a",         "R85R85Ra",         "R-RRR-RRR-RRR-5a", "R--RR-R-R-RR8-5-",
+    "RRR-RRR-RRR-5-8a", "R-RR.R8-R-RR5R8a", "RRRRRRRR8R5RRR5a",
+};
+constexpr std::string_view bossas[] = {
+    "R---5---", "R---5-5-", "R--5R---", "R--55---",         "R--5R--5",         "R--55--5",
+    "R--55--R", "R--5R--a", "R--5R-5-", "R--5R-5a",         "R--58--5",         "R--5R-8a",
+    "R-R5R-5a", "R3-55-8a", "R-35.58a", "R5-8R5-a",         "R-5R5-8a",         "R-58R-5a",
+    "R3-5R3-5", "R-535-5a", "R5-5R5-a", "R--R5-8-R--R5--a", "R-5R--8-5-3R--5a", "R-3-5-R8..8-5-5a",
+};
+/// Swung, and in quarters where the bass walks.
+constexpr std::string_view blues[] = {
+    "R---R---", "R---5---", "R-R-R-R-", "R-R-5-5-", "R-5-R-5-", "R-3-5-3-", "R-3-5-6-",
+    "R-3-5-a-", "R-8-7-5-", "R-5-6-5-", "R-8-5-a-", "R-RR5-5-", "R-3-5-6a", "R-RR5-55",
+    "R-355-6-", "R-3R5-6a", "R-R3R5-a", "RR3-55a-", "RR5566-5", "RR335566", "RR55665a",
+    "RR33556a", "RR8877a-", "RR8R5R6a", "R3R5R6Ra", "RR8R7R5a", "RR5R6R5a", "R335566a",
+};
+
+constexpr bool are_bars(std::span<const std::string_view> grooves, std::size_t eighths) {
+    return std::ranges::all_of(grooves, [&](std::string_view text) {
+        return text.starts_with('R') && text.find_first_not_of("R35678a-.") == text.npos &&
+               text.find(".-") == text.npos && (text.size() == eighths || text.size() == 2 * eighths);
+    });
+}
+static_assert(are_bars(folk, 8) && are_bars(pop, 8) && are_bars(rock, 8) && are_bars(bossas, 8) &&
+              are_bars(blues, 8) && are_bars(waltzes, 6) && are_bars(jigs, 6));
+
+struct KnownGroove {
+    Groove notes;
+    bool between_beats{}, leaves_beats{}, pushes{}, in_sixteenths{};
+};
+using Book = std::vector<KnownGroove>;
+
+KnownGroove read_groove(std::string_view text, u64 bar, bool swings) {
+    const u64 step = bar / text.size();
+    const auto tick = [&](std::size_t i) { return i * step + (swings && i % 2 == 1 ? 80 : 0); };
+    KnownGroove groove;
+    groove.in_sixteenths = step < 240;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '.') continue;
+        if (text[i] == '-')
+            groove.notes.back().duration = tick(i + 1) - groove.notes.back().start;
+        else
+            groove.notes.push_back({tick(i), tick(i + 1) - tick(i), text[i]});
+    }
+    u64 last = 0;
+    for (const GrooveNote& note : groove.notes) {
+        const u64 offset = note.start % 480;
+        groove.between_beats |= offset != 0;
+        groove.leaves_beats |= offset != 0 && last < note.start - offset;
+        groove.pushes |= offset != 0 && offset + note.duration > 480;
+        last = note.start;
+    }
+    return groove;
+}
+
+Book read_book(std::span<const std::string_view> texts, u64 bar, bool swings = false) {
+    Book book;
+    for (const std::string_view text : texts) book.push_back(read_groove(text, bar, swings));
+    return book;
+}
+
+const Book& book_for(const Sketch& sketch) {
+    static const Book of_folk = read_book(folk, 1920), of_jigs = read_book(jigs, 1440),
+                      of_waltzes = read_book(waltzes, 1440), of_pop = read_book(pop, 1920),
+                      of_rock = read_book(rock, 1920), of_bossas = read_book(bossas, 1920),
+                      of_blues = read_book(blues, 1920, true);
+    if (sketch.feel == Feel::Compound) return of_jigs;
+    if (sketch.metre.numerator == 3) return of_waltzes;
+    switch (sketch.style) {
+    case PracticeStyle::Pop: return of_pop;
+    case PracticeStyle::Rock: return of_rock;
+    case PracticeStyle::Blues: return of_blues;
+    case PracticeStyle::Bossa: return of_bossas;
+    default: return of_folk;
+    }
+}
+
+/// Whether the learner knows its rhythm.
+bool is_known(const KnownGroove& groove, const Sketch& sketch) {
+    if (sketch.feel == Feel::Compound) return true;
+    const bool pushes = sketch.has(Syncopation);
+    return (!groove.between_beats || sketch.has(sketch.feel == Feel::Swing ? Swing : Eighths)) &&
+           (!groove.leaves_beats || pushes || sketch.has(DottedQuarters)) && (!groove.pushes || pushes) &&
+           (!groove.in_sixteenths || sketch.has(Sixteenths));
+}
+
+/// What the learner plays instead of a note that they have not been taught.
+char known_role(char role, const Sketch& sketch) {
+    if (role == 'R') return 'R';
+    if (role == '8') return sketch.has(Octaves) ? '8' : 'R';
+    if (role == '5') return sketch.has(Fifths) ? '5' : 'o';
+    return sketch.has(Approaches) ? role : sketch.has(Fifths) ? '5' : 'R';
+}
+
+int above_root(char role) {
+    switch (role) {
+    case '3': return 4;
+    case 'o': return 5;
+    case '5': return 7;
+    case '6': return 9;
+    case '7': return 10;
+    case '8': return 12;
+    default: return 0; // what leads on is near some root
+    }
+}
+
+/// How it will measure, about as `piece_difficulty` does.
+PieceDifficulty estimate(const Groove& groove, const Sketch& sketch) {
+    const f64 seconds = static_cast<f64>(sketch.bar()) / ticks_per_quarter * 60 / sketch.bpm();
+    const f64 count = static_cast<f64>(groove.size()), rate = count / seconds;
+    const u64 beat = sketch.feel == Feel::Compound ? 720 : 480;
+    f64 across = 0, leaps = 0;
+    u64 lengths = 0; // one bit for each, in sixteenths
+    for (std::size_t i = 0; i < groove.size(); ++i) {
+        const u64 offset = groove[i].start % beat;
+        across += offset != 0 && offset + groove[i].duration > beat;
+        const bool last = i + 1 == groove.size();
+        lengths |= u64{1} << ((last ? sketch.bar() : groove[i + 1].start) - groove[i].start) / 120 % 64;
+        const int leap = std::abs(above_root(last ? 'R' : groove[i + 1].role) - above_root(groove[i].role));
+        leaps += std::min(leap, 4) + 0.5 * std::clamp(leap - 4, 0, 3) + std::max(leap - 7, 0);
+    }
+    return {940 + 60 * rate + 14 * leaps / count,
+            720 + 170 * rate + 420 * across / count + 28 * (std::popcount(lengths) - 1)};
+}
+
+f64 closeness(f64 value, f64 wish, f64 width) {
+    const f64 off = (value - wish) / width;
+    return std::exp(-off * off / 2);
+}
+
+} // namespace
+
+GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
+    for (const KnownGroove& known : book_for(sketch)) {
+        if (!is_known(known, sketch)) continue;
+        Groove groove = known.notes;
+        f64 liking = 1; // the less is left of a groove, the duller it is
+        for (GrooveNote& note : groove)
+            if (const char role = known_role(note.role, sketch); role != note.role) {
+                note.role = role;
+                liking *= role == 'R' ? 0.5 : 0.9;
+            }
+        const PieceDifficulty estimated = estimate(groove, sketch);
+        const f64 notes = liking * closeness(estimated.pitch, std::max(sketch.aim.pitch, 850.0), 80);
+        weights_.push_back(notes * closeness(estimated.rhythm, sketch.aim.rhythm, 45));
+        const bool leads_on = groove.back().role == 'a';
+        fill_weights_.push_back((leads_on ? 4 : 1) * notes *
+                                closeness(estimated.rhythm, sketch.aim.rhythm + 50, 60));
+        grooves_.push_back(std::move(groove));
+    }
+}
+
+Groove GrooveBook::draw(std::span<const f64> weights, Dice& dice) const {
+    const bool is_at_hand = std::ranges::max(weights) >= (sketch_.request.demand.rhythm < 1500 ? 1e-9 : 0.01);
+    return is_at_hand ? grooves_[dice.weighted(weights)] : improvise(dice);
+}
+
+/// For who needs more than the book has.
+Groove GrooveBook::improvise(Dice& dice) const {
+    constexpr std::string_view ways[] = {"R5", "RR8", "R358", "R535", "R85"};
+    const std::string_view way = dice.pick(ways);
+    Groove groove;
+    for (const RhythmBeat& beat : RhythmMaker(sketch_).typical_bar(dice))
+        if (!beat.rest)
+            groove.push_back(
+                {beat.start, beat.duration, known_role(way[groove.size() % way.size()], sketch_)});
+    return groove;
+}
+
+} // namespace zorv

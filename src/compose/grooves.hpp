@@ -1,0 +1,34 @@
+#pragma once
+// What basses play under each style: a book of one-bar grooves, and which of them suits a learner.
+
+#include "compose/sketch.hpp"
+
+namespace zorv {
+
+/// What a note is to its chord: 'R' its root, '3' to '7' what lies above, '8' the octave; 'a' leads to the
+/// next chord. 'o' is the fifth where that takes only open strings, else the root.
+struct GrooveNote {
+    u64 start{}, duration{}; // ticks from the start of the bar
+    char role{};
+};
+using Groove = std::vector<GrooveNote>;
+
+class GrooveBook {
+public:
+    explicit GrooveBook(const Sketch& sketch);
+
+    /// About as hard as the sketch aims at.
+    Groove pick(Dice& dice) const { return draw(weights_, dice); }
+    /// For the end of a phrase: it has more to say, and leads on if the learner knows how.
+    Groove pick_fill(Dice& dice) const { return draw(fill_weights_, dice); }
+
+private:
+    Groove draw(std::span<const f64> weights, Dice& dice) const;
+    Groove improvise(Dice& dice) const;
+
+    const Sketch& sketch_;
+    std::vector<Groove> grooves_;
+    std::vector<f64> weights_, fill_weights_;
+};
+
+} // namespace zorv
