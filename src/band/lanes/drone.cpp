@@ -29,6 +29,13 @@ u8 drone_pitch(const BandChord& chord, BandKey key, const std::array<u32, 256>& 
 } // namespace
 
 void play_drone(const LanePart& part) {
+    // A drone that moved by two octaves would be none.
+    const f32 target = targets[part.lane.reg];
+    BandInstrument instrument = part.instrument();
+    instrument.highest = std::min(
+        instrument.highest, std::max(static_cast<u8>(target + 12), static_cast<u8>(instrument.lowest + 24)));
+    instrument.lowest = std::max(instrument.lowest, static_cast<u8>(target - 12));
+
     SoundingKeys learner(part.plan.long_notes);
     std::optional<LaneHit> held;
     u8 held_key = 0;
@@ -39,7 +46,7 @@ void play_drone(const LanePart& part) {
         const std::size_t chord = part.plan.chord_at(hit.start);
         const u8 pitch = drone_pitch(part.plan.chords[chord], part.plan.key,
                                      learner.during(hit.start, hit.start + hit.length));
-        const u8 key = pick_key(pitch, targets[part.lane.reg], part.instrument(), part.kept_free(chord));
+        const u8 key = pick_key(pitch, target, instrument, part.kept_free(chord));
         const u64 longest = 4 * part.plan.bars[held ? held->bar : hit.bar].length();
         if (held && key == held_key && held->start + held->length == hit.start &&
             held->length + hit.length <= longest) {
