@@ -4,6 +4,7 @@
 #include "band/lanes/lanes.hpp"
 #include "band/sounding_keys.hpp"
 #include "band/voicing.hpp"
+#include "base/enum_table.hpp"
 #include "base/numbers.hpp"
 
 #include <algorithm>
@@ -14,6 +15,8 @@ namespace zorv::band {
 namespace {
 
 constexpr f32 first_anchors[] = {48, 59, 73}, later_anchors[] = {51, 62, 76}; // low, mid, high
+
+constexpr EnumTable<Register, int> lowest_keys{{39, 50, 64}};
 
 class RiffPlayer {
 public:
@@ -77,10 +80,12 @@ private:
         return strong && !is_chord_tone(key, chord) ? anchor_ + interval(5) : key;
     }
 
-    /// In the octave that the learner leaves free, near the note before.
+    /// In the octave that the learner leaves free, near the note before, but within the lane's register.
     std::optional<int> place(int key, std::span<const KeyRange> avoid,
                              const std::bitset<128>& rubbing) const {
-        const auto [name, program, lowest, highest] = part_.instrument();
+        const int from = lowest_keys[part_.lane.reg], to = from + 3 * 12;
+        const int lowest = std::max<int>(part_.instrument().lowest, from);
+        const int highest = std::min<int>(part_.instrument().highest, to);
         std::optional<int> best;
         int least = 1000;
         for (const int octaves : {0, 12, -12, 24, -24}) {
