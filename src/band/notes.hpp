@@ -45,8 +45,8 @@ struct LaneHit {
     bool on_beat = true;
 };
 
-/// Only the keys on which a band uses the instrument so: a bass stays low, and who accompanies leaves the top
-/// octave to melodies, where there are more than three.
+/// With only the keys on which a band uses it so: a bass stays low, and who accompanies leaves what is below
+/// to the bass, and the top octave to melodies.
 BandInstrument as_used(BandInstrument instrument, LaneKind kind, Register reg = {});
 
 /// What a lane has to play, and where it writes its notes.
