@@ -71,6 +71,17 @@ Strokes walk_scale(u64 span, u8 root, u8 next_root, PitchClasses scale) {
     return strokes;
 }
 
+Strokes lead_on(const SketchChord& chord, u8 root, u8 next_root, PitchClasses scale) {
+    constexpr int steps[] = {-1, 1, -2, 2};
+    const auto step_within = [&](PitchClasses classes) {
+        return std::ranges::find_if(steps, [&](int step) { return holds(classes, next_root + step); });
+    };
+    auto step = step_within(chord.tones);
+    if (step == std::end(steps)) step = step_within(scale);
+    const u64 last = chord.duration - 480;
+    return {{0, last, {root}}, {last, 480, {static_cast<u8>(next_root + *step)}}};
+}
+
 } // namespace
 
 Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* previous) {
@@ -127,6 +138,7 @@ std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const S
     case Texture::ScaleWalk: return walk_scale(span, root, next_root, scale);
     case Texture::RootAndFifths: return cycle(span, 480, {{root}, {fifth}, {fifth}});
     case Texture::RockingFifth: return cycle(span, 720, {{root}, {fifth}});
+    case Texture::LeadingOn: return lead_on(chord, root, next_root, scale);
     case Texture::Stride:
         return cycle(span, 480, {{from_low_g(chord.root)}, v, {from_low_g((chord.root + tones[2]) % 12)}, v});
     case Texture::RollingTenths: {

@@ -28,6 +28,7 @@ enum class Texture : u8 {
     RollingTenths,
     RootAndFifths, // in three
     RockingFifth,  // in six
+    LeadingOn,     // a held root, and on the last beat a step to the next one
 };
 
 struct Stroke {

@@ -23,7 +23,7 @@ PitchPool right_hand_pool(const Sketch& sketch) {
         const bool moves = sketch.has(CScale);
         base = moves ? 60 : 57;
         below = moves ? std::clamp(static_cast<int>((demand - 1100) / 100), 0, 5) : 0;
-        above = std::clamp(static_cast<int>(7 + (demand - 950) / 50), 4, moves ? 19 : 7);
+        above = std::clamp(static_cast<int>(7 + (demand - 1000) / 60), 4, moves ? 19 : 7);
     } else if (sketch.request.focus != RhythmGroove && sketch.has(CScale)) {
         base = 60;
         below = demand < 1250 ? 1 : demand < 1550 ? 3 : 5;
@@ -155,11 +155,11 @@ std::vector<Texture> textures(const Sketch& sketch) {
     if (sketch.request.frozen || demand >= 1450) return textures_of_style(sketch);
     const bool in_three = sketch.metre.numerator == 3, in_six = sketch.metre.numerator == 6;
     const Texture step = in_three ? RootAndFifths : in_six ? RockingFifth : RootAndFifth;
-    if (demand < 1150) return {HeldRoot};
-    if (demand < 1250) return {HeldRoot, OpenFifth, step};
+    if (demand < 1120) return {HeldRoot};
+    if (demand < 1190) return {HeldRoot, OpenFifth, step};
     std::vector<Texture> list = {OpenFifth, step, step};
     if (sketch.has(Triads) && !in_six) list.push_back(in_three ? OomPah : BrokenQuarters);
-    if (demand >= 1350) std::ranges::copy(textures_of_style(sketch), std::back_inserter(list));
+    if (demand >= 1300) std::ranges::copy(textures_of_style(sketch), std::back_inserter(list));
     return list;
 }
 
@@ -215,9 +215,13 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
         }
         // An answer repeats the bar before it, so there the end begins a bar earlier.
         const bool last = sketch.is_last_bar(chord.start + (sketch.request.echo ? sketch.bar() : 0));
-        const Texture texture = last ? (sketch.has(Triads) ? Texture::Block : Texture::HeldRoot)
-                                : sketch.phrase_at(chord.start).section == 0 ? verse
-                                                                             : contrast;
+        Texture texture = last ? (sketch.has(Triads) ? Texture::Block : Texture::HeldRoot)
+                          : sketch.phrase_at(chord.start).section == 0 ? verse
+                                                                       : contrast;
+        const bool is_calm = texture == Texture::HeldRoot || texture == Texture::OpenFifth;
+        if (!sketch.request.frozen && !last && is_calm && wanted >= 1150 &&
+            chord.start / sketch.bar() % 4 == 3)
+            texture = Texture::LeadingOn; // while the tune rests at the end of a phrase
         auto strokes = accompany(texture, chord, next, voicing, sketch.key_scale());
         if (last) {
             strokes.resize(1);

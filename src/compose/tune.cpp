@@ -264,7 +264,7 @@ private:
             if (step == 0 && step_ == 0) weight *= 0.25;
             const f64 away = std::abs(place - goal);
             if (away > left) weight *= std::exp2(3 * (left - away));
-            if (left == 1 && away < 0.5) weight *= 0.25; // the next bar would only repeat it
+            if (left == 1 && away < 0.5) weight *= 0.12; // the next bar would only repeat it
             if (known && away <= left + 1)
                 weight *= step == *known                                             ? 60
                           : (step > 0) == (*known > 0) && (step < 0) == (*known < 0) ? 3
