@@ -46,25 +46,25 @@ f64 new_level(const PluckSpectra& spectra, f64 hz) {
     return std::min(spectra.around(spectra.fresh, bin), spectra.around(spectra.after, bin));
 }
 
-/// A higher or a lower note may have many partials of this one. What lies between them tells.
-bool is_root(const PluckSpectra& spectra, f64 hz, f64 strongest_new) {
+/// The second strongest of these partials as far as they are new: one alone may be another string's.
+f64 second_new(const PluckSpectra& spectra, f64 root_hz, std::initializer_list<int> partials) {
+    std::array<f64, 2> strongest{};
+    for (const int h : partials) {
+        const f64 level = new_level(spectra, h * root_hz);
+        strongest = level > strongest[0] ? std::array{level, strongest[0]}
+                                         : std::array{strongest[0], std::max(level, strongest[1])};
+    }
+    return strongest[1];
+}
+
+/// A lower note has many partials of this one. What lies between them tells, but for its fundamental: the
+/// body of a guitar thumps there at any stroke.
+bool is_partial(const PluckSpectra& spectra, f64 hz, f64 strongest_new) {
     constexpr f64 lowest_hz = 75;
-    // One alone may be another string's.
-    const auto second = [&](f64 root_hz, std::initializer_list<int> partials) {
-        std::array<f64, 2> strongest{};
-        for (const int h : partials) {
-            const f64 level = new_level(spectra, h * root_hz);
-            strongest = level > strongest[0] ? std::array{level, strongest[0]}
-                                             : std::array{strongest[0], std::max(level, strongest[1])};
-        }
-        return strongest[1];
-    };
     const auto is_partial_of = [&](f64 root_hz, std::initializer_list<int> others) {
-        return root_hz >= lowest_hz && second(root_hz, others) > 0.15 * strongest_new;
+        return root_hz >= lowest_hz && second_new(spectra, root_hz, others) > 0.15 * strongest_new;
     };
-    const f64 shared = std::max(new_level(spectra, 3 * hz), new_level(spectra, 6 * hz));
-    return !is_partial_of(hz / 2, {1, 3, 5}) && !is_partial_of(hz / 3, {1, 2, 4}) &&
-           second(hz, {1, 2, 4, 5}) >= 0.1 * shared;
+    return is_partial_of(hz / 2, {1, 3, 5}) || is_partial_of(hz / 3, {2, 4, 5});
 }
 
 /// A low fundamental is known too vaguely at first: its neighbour shows by the next partials.
@@ -136,14 +136,20 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
     const f64 new_share = ratio(all_new, all), own_share = ratio(own_new, all_new);
     const f64 lower_share = ratio(std::max(octave_new, twelfth_new), all_new);
     const f64 gain_share = ratio(std::min(gain_odd, gain_not_third), gain_all), odd_share = ratio(odd, own);
-    // Two higher notes in turn can look like the upper partials of a low one.
-    const bool has_root = std::max(first_new[1], first_new[2]) >= 0.1 * strongest_new;
+    // A higher note, or two in turn, can look like the upper partials of this one. But on a string that rings
+    // loudly a new stroke may fall in step with the old one, and then its lowest partials don't change.
+    const f64 shared = std::max(new_level(spectra, 3 * hz), new_level(spectra, 6 * hz));
+    const bool rings =
+        spectra.foresees && std::min(spectra.around(spectra.before, hz / spectra.bin_hz),
+                                     spectra.around(spectra.after, hz / spectra.bin_hz)) > strongest_new;
+    const bool has_root = rings || (std::max(first_new[1], first_new[2]) >= 0.1 * strongest_new &&
+                                    second_new(spectra, hz, {1, 2, 4, 5}) >= 0.1 * shared);
     const bool clear = ratio(std::min(first_new[1], first_new[2]), strongest_new) >= 0.15;
     const bool enough = own_share >= params.harmonic_share ||
                         (params.lenient_octave && own_share >= 0.25 && clear && lower_share < 0.1);
     const bool is_struck = !spectra.foresees || own_new >= 0.05 * own;
     if (new_share > 0.02 && is_struck && enough && has_root && gain_share >= 0.2 && odd_share >= 0.02 &&
-        lower_share < 0.25 && is_root(spectra, hz, strongest_new) &&
+        lower_share < 0.25 && !is_partial(spectra, hz, strongest_new) &&
         !is_neighbour(spectra, hz, params.cents_tolerance, strongest_new))
         return {Verdict::positive, cents};
 
