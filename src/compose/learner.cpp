@@ -29,12 +29,13 @@ template <class T> void keep_last(std::vector<T>& list, std::size_t count) {
     if (list.size() > count) list.erase(list.begin(), list.end() - static_cast<std::ptrdiff_t>(count));
 }
 
-/// A good wave is one of which 85 % succeed: 92 % of the notes, and 92 % of the credit for their timing.
-const f64 at_own_level = std::log(0.92 / 0.08);
+/// A good wave is one of which 85 % succeed. It takes this much of the notes, and of the credit for their
+/// timing; keys too many cost the rest. Who hits a note has most of its credit: there the bar is higher.
+constexpr f64 good_wave = 0.85, good_notes = 0.93, good_timing = 0.95;
 
 /// The better known a learner is, the less one wave can change.
-void learn(f64& offset, u32& evidence, f64 rating, f64 difficulty, f64 accuracy, f64 weight) {
-    const f64 expected = 1 / (1 + std::exp(-((rating + offset - difficulty) / 150 + at_own_level)));
+void learn(f64& offset, u32& evidence, f64 above_piece, f64 good, f64 accuracy, f64 weight) {
+    const f64 expected = 1 / (1 + std::exp(-(above_piece + offset) / 150) * (1 - good) / good);
     const f64 pace = std::max(420 / (1 + 0.12 * evidence), 170.0);
     const f64 step = std::clamp(pace * weight * (accuracy / 100 - expected), -110.0, 110.0);
     offset = std::clamp(offset + step, -350.0, 450.0);
@@ -84,11 +85,19 @@ WaveEvidence evidence_of(const PracticeSession& session) {
     return evidence;
 }
 
+WaveEvidence evidence_of(f64 accuracy_pct) {
+    const auto side = [&](f64 good) {
+        return 100 * std::pow(accuracy_pct / 100, std::log(good) / std::log(good_wave));
+    };
+    return {side(good_notes), side(good_timing), accuracy_pct};
+}
+
 void LearnerState::record(f64 rating, PieceDifficulty difficulty, const WaveEvidence& evidence) {
     const auto& rhythm = evidence.rhythm_accuracy;
     const f64 overall = evidence.overall_accuracy;
-    learn(pitch_offset, pitch_evidence, rating, difficulty.pitch, evidence.pitch_accuracy, rhythm ? 1 : 0.5);
-    if (rhythm) learn(rhythm_offset, rhythm_evidence, rating, difficulty.rhythm, *rhythm, 1);
+    learn(pitch_offset, pitch_evidence, rating - difficulty.pitch, good_notes, evidence.pitch_accuracy,
+          rhythm ? 1 : 0.5);
+    if (rhythm) learn(rhythm_offset, rhythm_evidence, rating - difficulty.rhythm, good_timing, *rhythm, 1);
     recent.push_back(rhythm ? overall : std::max((evidence.pitch_accuracy + overall) / 2, overall));
     keep_last(recent, 8);
 

@@ -27,6 +27,8 @@ struct WaveEvidence {
     std::vector<Tally> tallies{};
 };
 WaveEvidence evidence_of(const PracticeSession& session);
+/// Of a wave of which nothing else is known.
+WaveEvidence evidence_of(f64 accuracy_pct);
 
 struct LearnerState {
     f64 pitch_offset{}, rhythm_offset{}; // what to add to the rating

@@ -19,12 +19,9 @@ using enum WaveFocus;
 LearnerState learner_of(const WaveRequest& request, f64 rating) {
     if (request.learner) return *request.learner;
     LearnerState learner;
-    for (const f64 reported : request.recent_accuracies) {
-        if (!std::isfinite(reported)) continue;
-        const f64 accuracy = std::clamp(reported, 0.0, 100.0);
-        const f64 each_side = 10 * std::sqrt(accuracy); // notes and timing both had their share in it
-        learner.record(rating, learner.level(rating), {each_side, each_side, accuracy});
-    }
+    for (const f64 accuracy : request.recent_accuracies)
+        if (std::isfinite(accuracy))
+            learner.record(rating, learner.level(rating), evidence_of(std::clamp(accuracy, 0.0, 100.0)));
     return learner;
 }
 
@@ -42,12 +39,31 @@ std::optional<f64> rolling_accuracy(const std::vector<f64>& recent) {
 
 f64 mean(PieceDifficulty difficulty) { return (difficulty.pitch + difficulty.rhythm) / 2; }
 
-/// What a learner is at ease with, as far as pieces for these skills go: nobody frets notes that are easier
-/// than 970. What the notes ask more than they should, the rhythm makes up for.
-PieceDifficulty within_reach(PieceDifficulty level, InstrumentKind instrument, SkillSet skills) {
-    const f64 easiest = instrument != InstrumentKind::Piano && skills.has(Skill::Fretted) ? 970 : 850;
-    const f64 missing = std::max(easiest - level.pitch, 0.0);
-    return {std::min(level.pitch + missing, 2100.0), std::clamp(level.rhythm - missing, 850.0, 2100.0)};
+/// How easy and how hard pieces for these skills can be.
+struct Reach {
+    f64 easiest_notes = 850, hardest_notes = 2100, hardest_rhythm = 2100;
+};
+Reach reach_of(InstrumentKind instrument, SkillSet skills) {
+    Reach reach;
+    if (!skills.has(Skill::Eighths)) reach.hardest_rhythm = 1060;
+    if (instrument == InstrumentKind::Piano) {
+        if (!skills.has(Skill::HandsTogether)) reach.hardest_notes = skills.has(Skill::LeftHand) ? 1000 : 930;
+    } else if (skills.has(Skill::Fretted)) {
+        reach.easiest_notes = 970;
+    } else {
+        reach.hardest_notes = 940;
+    }
+    return reach;
+}
+
+/// The piece that comes nearest to this. Of what its notes ask more than they should, the rhythm makes up for
+/// half: all of it would leave nothing but long notes.
+PieceDifficulty within(const Reach& reach, PieceDifficulty wish) {
+    constexpr f64 widest_gap = 160; // a busy rhythm makes any notes harder
+    const f64 least = std::max(wish.pitch, (wish.pitch + wish.rhythm - widest_gap) / 2);
+    const f64 notes = std::clamp(least, reach.easiest_notes, reach.hardest_notes);
+    const f64 excess = std::max(notes - wish.pitch, 0.0);
+    return {notes, std::clamp(wish.rhythm - excess / 2, 850.0, reach.hardest_rhythm)};
 }
 
 bool is_time_to_stretch(u32 number, const LearnerState& learner) {
@@ -80,8 +96,20 @@ Plan plan_for(u32 number, f64 rating, const LearnerState& learner) {
 PieceDifficulty stretched(PieceDifficulty usual, StretchKind kind) {
     const f64 amount = std::clamp(0.35 * (mean(usual) - 900) + 60, 60.0, 130.0);
     const bool reads = kind == StretchKind::Reading;
-    return {std::min(usual.pitch + (reads ? amount : 20), 2100.0),
-            std::min(usual.rhythm + (reads ? 20 : amount), 2100.0)};
+    return {usual.pitch + (reads ? amount : 20), usual.rhythm + (reads ? 20 : amount)};
+}
+
+/// What passes. It is less where the piece was meant to be hard or came out so, and where even the easiest
+/// lies above the learner. After two misses it is enough to do about as well as the last time.
+f64 pass_mark(const LearnerState& learner, PieceDifficulty level, PieceDifficulty usual,
+              PieceDifficulty measured, bool is_usual) {
+    constexpr f64 as_usual = 75, eased = 68, least = 60;
+    const auto& recent = learner.recent;
+    if (recent.size() >= 2 && recent.back() < as_usual && recent[recent.size() - 2] < as_usual)
+        return std::clamp(recent.back() - 10, 40.0, least);
+    if (usual.pitch > level.pitch + 50) return least;
+    const bool asks_much = measured.pitch > level.pitch + 40 || measured.rhythm > level.rhythm + 40;
+    return asks_much || !is_usual ? eased : as_usual;
 }
 
 bool can_play(u8 pitch, const WaveRequest& request, const GuitarTuning& tuning, SkillSet skills) {
@@ -172,12 +200,13 @@ Wave plan_wave(const WaveRequest& request) {
     const Plan plan = plan_for(number, rating, learner);
     const SkillSet skills = request.learned_skills ? skill_set(request.instrument, *request.learned_skills)
                                                    : skills_by_rating(request.instrument, plan.skill);
-    const PieceDifficulty usual = within_reach(plan.level, request.instrument, skills);
+    const Reach reach = reach_of(request.instrument, skills);
+    const PieceDifficulty usual = within(reach, plan.level);
     PieceRequest wanted{
         .instrument = request.instrument,
         .tuning = tuning_for_open_strings(request.instrument, request.tuning),
         .skills = skills,
-        .demand = plan.stretch ? stretched(usual, *plan.stretch) : usual,
+        .demand = plan.stretch ? within(reach, stretched(usual, *plan.stretch)) : usual,
         .focus = request.focus,
         .recent_styles = learner.styles,
         .seed = mix_seeds({request.seed, number, static_cast<u64>(request.focus)}),
@@ -198,9 +227,6 @@ Wave plan_wave(const WaveRequest& request) {
                                                             : difficulty.rhythm - usual.rhythm;
     const bool stretches = plan.stretch && raised > 30;
     const bool recovers = plan.recovers && mean(difficulty) < mean(level);
-    const bool asks_much = difficulty.pitch > level.pitch + 40 || difficulty.rhythm > level.rhythm + 40;
-    const auto& recent = learner.recent;
-    const bool had_two_misses = recent.size() >= 2 && recent.back() < 70 && recent[recent.size() - 2] < 70;
     wave.info = {
         .wave_index = number,
         .focus = request.focus,
@@ -210,9 +236,7 @@ Wave plan_wave(const WaveRequest& request) {
         .is_recovery_wave = recovers,
         .is_stretch_challenge = stretches,
         .xp_multiplier = stretches ? 1.5 : 1,
-        .recommended_pass_pct = had_two_misses                       ? 60.0
-                                : stretches || recovers || asks_much ? 68.0
-                                                                     : 75.0,
+        .recommended_pass_pct = pass_mark(learner, level, usual, difficulty, !stretches && !recovers),
         .zone_label = recovers    ? "Confidence Recovery"
                       : stretches ? "Stretch Challenge"
                                   : "85% Flow Zone",

@@ -42,6 +42,30 @@ TEST(Wave, AnswersToHowTheLastOnesWent) {
     }
 }
 
+TEST(Wave, LetsNobodyFailForLong) {
+    const auto passes = [](f64 pitch_offset, std::vector<f64> recent) {
+        WaveRequest request = wave(2);
+        request.rating = 900;
+        request.learned_skills.emplace();
+        request.learner = {.pitch_offset = pitch_offset, .recent = std::move(recent)};
+        return plan_wave(request).info.recommended_pass_pct;
+    };
+    EXPECT_EQ(passes(0, {85, 85}), 75);
+    EXPECT_EQ(passes(-130, {85, 85}), 60) << "there is nothing easier";
+    EXPECT_EQ(passes(0, {85, 50}), 68);
+    EXPECT_EQ(passes(0, {60, 62}), 52) << "a little progress is enough";
+    EXPECT_EQ(passes(0, {0, 0}), 40);
+}
+
+TEST(Wave, WantsNothingThatIsStillToBeTaught) {
+    WaveRequest request = wave(2);
+    request.learned_skills.emplace();
+    request.learner = {.pitch_offset = 300, .rhythm_offset = 300};
+    const WaveInfoDto info = plan_wave(request).info;
+    EXPECT_NEAR(info.pitch_demand, info.pitch_mu, 75);
+    EXPECT_NEAR(info.rhythm_demand, info.rhythm_mu, 75);
+}
+
 TEST(Wave, KeepsBeginnersToTheirFirstNotes) {
     WaveRequest request = wave(1);
     request.rating = 900;
@@ -124,12 +148,12 @@ TEST(LearnerState, TellsLateNotesFromWrongOnes) {
     LearnerState once;
     once.record(1000, {1000, 1000}, {80, {}, 80, {{60, 2, 1}}});
     EXPECT_THAT(once.weak_pitches, IsEmpty()) << "one slip is no weakness";
-    EXPECT_NEAR(once.pitch_offset, -25.2, 1e-9) << "half as much as with a beat";
+    EXPECT_NEAR(once.pitch_offset, -27.3, 1e-9) << "half as much as with a beat";
 }
 
 TEST(LearnerState, StaysWhereNotesAndTimingMakeEightyFivePercent) {
     LearnerState learner;
-    learner.record(1000, {1000, 1000}, {92, 92, 85});
+    learner.record(1000, {1000, 1000}, evidence_of(85));
     EXPECT_NEAR(learner.pitch_offset, 0, 1e-9);
     EXPECT_NEAR(learner.rhythm_offset, 0, 1e-9);
     learner.record(1000, {1000, 1000}, {0, {}, 0});

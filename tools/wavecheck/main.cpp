@@ -11,7 +11,7 @@ using namespace zorv::wavecheck;
 namespace {
 
 constexpr std::string_view usage =
-    R"(wavecheck [SEED]                       27 learners play 150 waves each; fails when that is no pleasure
+    R"(wavecheck [SEED]                       27 learners play 150 waves, three times; fails when that is no pleasure
 wavecheck piano|guitar|bass RATING [N] prints N waves for a steady learner, bar by bar
 )";
 

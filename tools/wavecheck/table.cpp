@@ -12,7 +12,7 @@ namespace zorv::wavecheck {
 
 namespace {
 
-constexpr u32 waves_each = 150;
+constexpr u32 waves_each = 150, runs = 3;
 constexpr f64 near_enough = 75;
 
 bool is_near(const WaveInfoDto& info) {
@@ -72,30 +72,38 @@ struct Line {
     bool good{};
 };
 
-Line fate_of(const Learner& learner, const std::vector<PlayedWave>& waves) {
-    f64 accuracy = 0;
-    for (const PlayedWave& wave : waves) accuracy += wave.accuracy_pct / static_cast<f64>(waves.size());
-    const f64 failed = percent(waves, [](const PlayedWave& wave) { return !wave.passed; });
-    const f64 recovered = percent(waves, [](const PlayedWave& wave) { return wave.info.is_recovery_wave; });
-    const f64 stretched =
-        percent(waves, [](const PlayedWave& wave) { return wave.info.is_stretch_challenge; });
-    const u32 in_a_row = most_failed_in_a_row(waves);
-    // Chance has its part in 150 waves; who has a bad day may fail more.
-    const bool good = learner.mood == Mood::Moody || (failed < 18 && recovered < 24 && in_a_row <= 3);
-    return {
-        fmt::format(
-            "{:<7}{:<10}{:<10}{:>6.0f}{:>6.0f}{:>8.0f}{:>5}{:>9.0f}{:>8.0f}{:>7.0f}{:>7.0f}{:>9}{:>9}{}\n",
-            label(learner.instrument), learner.since, json::name(learner.mood),
-            waves.front().info.base_skill_mu, accuracy, failed, in_a_row, recovered, stretched,
-            hollow_stretches(waves),
-            percent(waves, [](const PlayedWave& wave) { return is_near(wave.info); }), openings(waves, false),
-            openings(waves, true), good ? "" : "  no pleasure"),
-        good};
+/// How endless practice goes for one learner who begins it anew a few times.
+Line fate_of(const Learner& learner, u64 seed) {
+    f64 level = 0, accuracy = 0, failed = 0, recovered = 0, stretched = 0, hollow = 0, near = 0, rhythms = 0,
+        tunes = 0;
+    u32 in_a_row = 0;
+    for (u32 run = 0; run < runs; ++run) {
+        const auto waves = practise(learner, waves_each, mix_seeds({seed, run}));
+        const auto count = [&](f64& mean, f64 value) { mean += value / runs; };
+        for (const PlayedWave& wave : waves) count(accuracy, wave.accuracy_pct / waves_each);
+        count(level, waves.front().info.base_skill_mu);
+        count(failed, percent(waves, [](const PlayedWave& wave) { return !wave.passed; }));
+        count(recovered, percent(waves, [](const PlayedWave& wave) { return wave.info.is_recovery_wave; }));
+        count(stretched,
+              percent(waves, [](const PlayedWave& wave) { return wave.info.is_stretch_challenge; }));
+        count(hollow, hollow_stretches(waves));
+        count(near, percent(waves, [](const PlayedWave& wave) { return is_near(wave.info); }));
+        count(rhythms, static_cast<f64>(openings(waves, false)));
+        count(tunes, static_cast<f64>(openings(waves, true)));
+        in_a_row = std::max(in_a_row, most_failed_in_a_row(waves));
+    }
+    const bool good = failed < 12 && in_a_row <= 3 && recovered < 15 && near >= 80;
+    return {fmt::format("{:<7}{:<10}{:<10}{:>6.0f}{:>6.0f}{:>8.0f}{:>5}{:>9.0f}{:>8.0f}{:>7.0f}{:>7.0f}"
+                        "{:>9.0f}{:>9.0f}{}\n",
+                        label(learner.instrument), learner.since, json::name(learner.mood), level, accuracy,
+                        failed, in_a_row, recovered, stretched, hollow, near, rhythms, tunes,
+                        good ? "" : "  no pleasure"),
+            good};
 }
 
 /// Of pieces at this level, for somebody who knows what it lets expect.
 Line aim(InstrumentKind instrument, f64 rating) {
-    constexpr u32 count = 100;
+    constexpr u32 count = 50;
     f64 near = 0, pitch = 0, rhythm = 0;
     for (u64 seed = 1; seed <= count; ++seed) {
         const WaveInfoDto info = plan_wave({.instrument = instrument,
@@ -117,7 +125,7 @@ bool show_table(u64 seed) {
     const std::vector<Learner> learners = all_learners();
     std::vector<Line> rows(learners.size());
     parallel_for(learners.size(), [&](std::size_t i) {
-        rows[i] = fate_of(learners[i], practise(learners[i], waves_each, mix_seeds({seed, i})));
+        rows[i] = fate_of(learners[i], mix_seeds({seed, i}));
     });
     fmt::print("{} waves each     mood      level  acc. failed% row recovery% stretch% hollow% near% rhythms "
                "openings\n",
