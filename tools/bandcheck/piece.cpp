@@ -71,7 +71,8 @@ std::vector<Piece> carried_pieces() {
     const auto add = [&](const std::string& id, const LessonDesign& design, std::size_t set,
                          SongScore score) {
         pieces.push_back({set == 0 ? id : fmt::format("{}_s{}", id, set + 1), std::move(score),
-                          design.variants[set].backing, design.tone_program});
+                          design.variants[set].backing, design.tone_program,
+                          std::make_shared<const LessonDesign>(design), set});
     };
     for (const embedded::File& file : embedded::files) {
         if (!file.path.ends_with(".qv") || file.path.starts_with("older/")) continue; // those have no plan

@@ -6,13 +6,17 @@
 #include "curriculum/backing.hpp"
 #include "curriculum/notation.hpp"
 
+#include <memory>
+
 namespace zorv::bandcheck {
 
 struct Piece {
     std::string title;
     SongScore score;
     BackingSpec backing;
-    u8 program{}; // of the learner
+    u8 program{};                                 // of the learner
+    std::shared_ptr<const LessonDesign> design{}; // of what the program carries
+    std::size_t set{};
 };
 
 /// Sixteen bars in four sections, played by a beginner on the instrument.

@@ -3,10 +3,10 @@
 #include "band/catalogue.hpp"
 #include "band/render.hpp"
 #include "base/numbers.hpp"
-#include "base/text.hpp"
 #include "base/threads.hpp"
 #include "core/finish.hpp"
 #include "core/midi_file.hpp"
+#include "perform/compose_backing.hpp"
 #include "synth/builtin_soundfont.hpp"
 #include "synth/soundfont_synth.hpp"
 
@@ -14,6 +14,7 @@
 #include <bit>
 #include <ebur128.h>
 #include <map>
+#include <set>
 
 namespace zorv::bandcheck {
 
@@ -23,6 +24,7 @@ using namespace band;
 
 constexpr u32 sample_rate = 44'100;
 constexpr u8 learner_channel = 0;
+constexpr f64 heard_ms = 60'000; // of a piece, to tell its loudness
 
 struct Timed {
     f64 ms{};
@@ -152,12 +154,11 @@ std::optional<std::string> write_midi(const Path& file, const Piece& piece, cons
 
 namespace {
 
-/// Levels that were settled by ear. They stay, and the others are measured against them.
-const std::map<std::string_view, std::string_view> settled = {
-    {"anthem", "-5.2"}, {"anthemfull", "-4.4"}, {"bagpipe", "3.7"}, {"bare", "0.0"},  {"boogietrain", "-8.4"},
-    {"click", "4.0"},   {"folkmetal", "-7.7"},  {"funk", "-6.2"},   {"jazz", "-4.7"}, {"ragtrio", "-0.0"}};
-constexpr std::string_view references[] = {"anthem", "anthemfull", "funk", "jazz"};
-constexpr f64 highest = 4; // sparse styles stay sparse
+/// Levels that were settled by ear. They stay.
+constexpr std::string_view settled[] = {"anthem", "anthemfull", "bagpipe", "bare", "boogietrain",
+                                        "click",  "folkmetal",  "funk",    "jazz", "ragtrio"};
+constexpr f64 nearest = -5, farthest = -13; // from the learner, in dB
+constexpr f64 highest = 4;                  // sparse styles stay sparse
 
 Metre metre_of(const Style& style) {
     for (const Groove& groove : style.grooves)
@@ -172,16 +173,32 @@ Metre metre_of(const Style& style) {
     return {4, 4};
 }
 
-/// Of the band alone, in LUFS; none when it is silent.
-std::optional<f64> loudness(const Style& style, SoundFontSynth& synth) {
-    const Piece piece = practice_piece(InstrumentKind::Piano, metre_of(style));
-    BandRequest request = request_for(piece, {style.id, {}, 0, {}});
-    request.density.reset();
-    request.sections.clear();
-    request.player_notes.clear();
-    const auto render = render_band(request);
-    if (!render || render->events.empty()) return {};
-    const std::vector<f32> samples = sound_of(commands(piece, *render, false), synth);
+/// In LUFS, of the learner's tracks or of the band's; none when they are silent.
+std::optional<f64> loudness(const Performance& performance, bool of_band, SoundFontSynth& synth) {
+    std::vector<Timed> list;
+    std::set<u8> channels;
+    for (const PerformanceTrack& track : performance.tracks) {
+        const bool is_heard = of_band ? track.role >= TrackRole::Drums : track.role == TrackRole::Player;
+        if (!is_heard) continue;
+        channels.insert(track.channel);
+        if (track.program) list.push_back({-3, SynthCommand::program_change(track.channel, *track.program)});
+        list.push_back({-2, SynthCommand::control_change(track.channel, 7, track.gain)});
+        list.push_back({-1, SynthCommand::control_change(track.channel, 10, track.pan)});
+    }
+    for (const PerformanceControl& control : performance.controls)
+        if (channels.contains(control.channel))
+            list.push_back({control.at_ms, SynthCommand::control_change(control.channel, control.controller,
+                                                                        control.value)});
+    for (const PerformanceNote& note : performance.notes) {
+        const u8 channel = performance.tracks[note.track].channel;
+        if (note.start_ms > heard_ms || !channels.contains(channel)) continue;
+        list.push_back({note.start_ms, SynthCommand::note_on(channel, note.pitch, note.velocity)});
+        list.push_back(
+            {std::min(note.end_ms(), heard_ms) - 0.01, SynthCommand::note_off(channel, note.pitch)});
+    }
+    std::erase_if(list, [](const Timed& timed) { return timed.ms > heard_ms; });
+    std::ranges::stable_sort(list, {}, &Timed::ms);
+    const std::vector<f32> samples = sound_of(list, synth);
     ebur128_state* meter = ebur128_init(2, sample_rate, EBUR128_MODE_I);
     ebur128_add_frames_float(meter, samples.data(), samples.size() / 2);
     f64 lufs = 0;
@@ -191,37 +208,65 @@ std::optional<f64> loudness(const Style& style, SoundFontSynth& synth) {
     return lufs;
 }
 
+/// Those that the program carries, and for each style that none of them asks for the practice piece.
+std::vector<Piece> pieces_of_all_styles() {
+    std::vector<Piece> pieces = carried_pieces();
+    std::set<std::string_view> asked;
+    for (const Piece& piece : pieces) asked.insert(piece.backing.style_id);
+    for (const Style& style : catalogue()) {
+        if (asked.contains(style.id)) continue;
+        Piece& piece = pieces.emplace_back(practice_piece(InstrumentKind::Piano, metre_of(style)));
+        piece.backing.style_id = style.id;
+        piece.backing.density = style.density;
+    }
+    return pieces;
+}
+
+/// How far the band lies above the learner, in dB.
+std::optional<f64> distance(const Piece& piece, SoundFontSynth& synth) {
+    const BackingSource source = piece.design
+                                     ? BackingSource(DesignedSet{*piece.design, piece.title, piece.set})
+                                     : PracticePiece{piece.backing};
+    const auto performance = compose_backing({.score = piece.score, .source = source});
+    if (!performance) return {};
+    const auto band = loudness(*performance, true, synth), learner = loudness(*performance, false, synth);
+    if (!band || !learner) return {};
+    return *band - *learner;
+}
+
+/// What brings a band between the nearest and the farthest place that it may have.
+f64 shift(const std::vector<f64>& distances) {
+    if (distances.empty()) return 0;
+    const auto [low, high] = std::ranges::minmax(distances);
+    if (high - low > nearest - farthest) return (nearest + farthest - low - high) / 2;
+    return std::clamp(0.0, farthest - low, nearest - high);
+}
+
 } // namespace
 
 std::string level_table() {
     const auto bank = soundfont();
     if (!bank) return bank.error();
-    const std::vector<Style>& styles = catalogue();
-    std::vector<std::optional<f64>> distance(
-        styles.size()); // from the table's level to the measured loudness
+    const std::vector<Piece> pieces = pieces_of_all_styles();
+    std::vector<std::optional<f64>> distances(pieces.size());
     const std::size_t workers = std::thread::hardware_concurrency();
     parallel_for(workers, [&](std::size_t worker) {
         const auto synth = SoundFontSynth::load(*bank, sample_rate).value();
-        for (std::size_t i = worker; i < styles.size(); i += workers)
-            if (const auto lufs = loudness(styles[i], *synth)) distance[i] = *lufs - styles[i].level_db;
+        for (std::size_t i = worker; i < pieces.size(); i += workers)
+            distances[i] = distance(pieces[i], *synth);
     });
-
-    f64 reference = 0;
-    for (std::size_t i = 0; i < styles.size(); ++i)
-        if (std::ranges::find(references, styles[i].id) != std::end(references))
-            reference += (*distance[i] + *read_number<f64>(settled.at(styles[i].id))) / std::size(references);
+    std::map<std::string_view, std::vector<f64>> by_style;
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        if (distances[i]) by_style[pieces[i].backing.style_id].push_back(*distances[i]);
 
     std::string table =
         "# Level correction per style in dB, so that every band sits about 7.5 dB below the player.\n"
         "# Sparse styles are not pushed up by more than 4 dB.\n";
-    for (std::size_t i = 0; i < styles.size(); ++i) {
-        const f64 measured = distance[i] ? std::min(reference - *distance[i], highest) : 0;
-        const auto fixed = settled.find(styles[i].id);
-        table += fmt::format("{} {}\n", styles[i].id,
-                             fixed != settled.end() ? std::string(fixed->second)
-                                                    : fmt::format("{:.1f}", measured));
-        if (fixed != settled.end())
-            fmt::print(stderr, "{}: settled at {}, measured {:.1f}\n", styles[i].id, fixed->second, measured);
+    for (const Style& style : catalogue()) {
+        const bool stays = std::ranges::find(settled, style.id) != std::end(settled);
+        const f64 level =
+            stays ? style.level_db : std::min(style.level_db + shift(by_style[style.id]), highest);
+        table += fmt::format("{} {:.1f}\n", style.id, level);
     }
     return table;
 }
