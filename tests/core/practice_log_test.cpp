@@ -66,6 +66,22 @@ TEST(PracticeLog, ADayThatTheCalendarSkippedIsNotMissed) {
     }
 }
 
+TEST(PracticeLog, TwoMachinesOfOneDayKeepTheLargerCountAndTheLastTarget) {
+    PracticeLog here, there;
+    for (int session = 0; session < 3; ++session) here.practise(after(0));
+    there.practise(after(0));
+    here.set_weekly_target(3, after(0));
+    there.set_weekly_target(3, after(0));
+    there.set_weekly_target(7, after(0)); // on second thoughts
+    PracticeLog both = here;
+    both.join(there, after(0));
+    there.join(here, after(0));
+    for (const PracticeLog& log : {both, there}) {
+        EXPECT_EQ(log.count(after(0)).sessions_today, 3);
+        EXPECT_EQ(log.count(after(0)).weekly_target, 7);
+    }
+}
+
 TEST(PracticeLog, AHarderTargetTakesNoRestDayBack) {
     PracticeLog log;
     log.set_weekly_target(3, monday);

@@ -65,6 +65,7 @@ TEST(Streak, CountsADayOnceAndNeverGoesBack) {
     streak.record_practice(after(0)); // flown west
     EXPECT_EQ(streak.last_practice, day_text(after(1)));
     EXPECT_EQ(streak.current, 5);
+    EXPECT_EQ(streak.sessions_today, 3) << "of the day that has not come yet";
 }
 
 TEST(Streak, AWrongClockCostsNothing) {

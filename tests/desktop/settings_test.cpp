@@ -70,7 +70,7 @@ TEST(AccountSettings, ComeBackAsWrittenAndKeepForeignKeys) {
     EXPECT_EQ(json::compact(read_settings(row)), json::compact(settings));
     EXPECT_TRUE(row.onboarding_completed);
     EXPECT_EQ(row.extra_json["mascot_outfit"], json::Value("tuxedo"));
-    EXPECT_EQ(row.extra_json.object().size(), 36);
+    EXPECT_FALSE(row.extra_json.find("color_theme")) << "has a column";
 }
 
 } // namespace

@@ -63,6 +63,10 @@ TEST(Achievements, OnlyWhatWasPlayedAndPassedCounts) {
     EXPECT_EQ(stats.guitar_passes, 1);
     EXPECT_EQ(stats.continuous_passes, 2);
     EXPECT_EQ(stats.fastest_tempo, 1.25);
+    EXPECT_EQ(stats.flawless_passes, 2);
+    run.summary.notes_wrong = 1;
+    stats.add_run(run);
+    EXPECT_EQ(stats.flawless_passes, 2) << "all notes were played, and one more";
 }
 
 TEST(Achievements, ComeAtTheirThreshold) {

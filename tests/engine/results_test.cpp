@@ -49,6 +49,7 @@ TEST(SessionSummary, RewardsByAccuracy) {
                             {97, 3, 0, continuous, 1, 3, 305, 7},
                             {10, 0, 2, continuous, 1, 2, 78, 5}, // 90.9 percent
                             {8, 2, 0, continuous, 1, 1, 56, 3},
+                            {3, 1, 0, continuous, 1, 1, 46, 3}, // just what is needed
                             {6, 6, 0, continuous, 1, 0, 8, 1},
                             {5, 5, 0, continuous, 1, 0, 6, 0},
                             {19, 81, 0, continuous, 1, 0, 0, 0},

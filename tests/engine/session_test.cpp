@@ -38,9 +38,11 @@ struct Practice : PracticeSession {
     Practice& press(int pitch, f64 latency_ms = 0) { return send(pitch, 80, latency_ms); }
     Practice& release(int pitch) { return send(pitch, 0, 0); }
     Practice& strike(int pitch) { return press(pitch).release(pitch); }
-    Practice& pedal(bool down) {
+    Practice& pedal(bool down) { return foot(down).release(0); }
+    /// Of which the next key tells.
+    Practice& foot(bool down) {
         pedal_ = down;
-        return release(0);
+        return *this;
     }
     std::vector<NoteGrade> grades() const {
         std::vector<NoteGrade> grades;
@@ -451,14 +453,21 @@ TEST(PracticeSession, ForgivesWhatAStrumBringsWithIt) {
     for (const bool guitar : {true, false}) {
         Practice practice(test::piece(chord, guitar ? InstrumentKind::Guitar : InstrumentKind::Piano),
                           running);
-        practice.until(1000).press(40).press(55).until(1010).press(47); // a string too many
-        practice.until(1020).press(52).until(1100).press(40);           // and one again
+        practice.until(900).press(55).until(1000).press(40).until(1010).press(47); // a string too many
+        practice.until(1020).press(52).until(1100).press(40);                      // and one again
         EXPECT_THAT(practice.grades(), ElementsAre(Perfect, Perfect, Perfect, Pending));
         EXPECT_EQ(practice.wrong_notes(), guitar ? 0u : 2u);
         practice.until(2000).press(40);
         EXPECT_EQ(practice.wrong_notes(), guitar ? 1u : 3u);
     }
 
+    Practice tune(test::piece({{1000, 40}, {2500, 45}}, InstrumentKind::Guitar), running);
+    tune.until(1000).press(40).until(2500).press(45).until(2600).press(40);
+    EXPECT_EQ(tune.wrong_notes(), 0u) << "the string before sounds along";
+
+    Practice slow(test::piece(chord, InstrumentKind::Guitar), waiting);
+    slow.until(600).strike(40).until(800).strike(47).until(1000).strike(52);
+    EXPECT_FALSE(slow.waiting()) << "slow hands strum, too";
     Practice learner(test::piece(chord, InstrumentKind::Guitar), waiting);
     learner.until(600).strike(40).until(800).strike(47).until(1100).strike(52);
     EXPECT_TRUE(learner.waiting()) << "the first string was struck too long ago";
@@ -485,7 +494,9 @@ TEST(PracticeSession, KnowsWhenASoundEnded) {
     practice.until(700).release(62);
     EXPECT_EQ(practice.note_results()[0].released_at_ms, 300);
     EXPECT_EQ(practice.note_results()[1].released_at_ms, std::nullopt);
+    Practice again = practice;
     EXPECT_EQ(practice.until(690).pedal(false).note_results()[1].released_at_ms, 700);
+    EXPECT_EQ(again.foot(false).press(64).note_results()[1].released_at_ms, 700);
 }
 
 TEST(PracticeSession, NeverFindsFaultWithAListener) {
