@@ -18,9 +18,9 @@ using enum WaveFocus;
 
 /// A bar that may come back.
 struct Idea {
-    Rhythm rhythm;
-    std::vector<u8> pitches; // as it was first sung; empty before
-    std::vector<int> steps;  // from note to note, in places of the pool
+    Rhythm rhythm;          // empty until it is told
+    u8 first_pitch{};       // as it first came
+    std::vector<int> steps; // from note to note, in places of the pool
 };
 
 /// From 0 to 1: where even simple tunes came out too hard, the next ones stay closer together.
@@ -67,16 +67,18 @@ int note_count(const Rhythm& rhythm) {
     return static_cast<int>(std::ranges::count(rhythm, false, &RhythmBeat::rest));
 }
 
+/// The places of a pool under one chord.
+struct Harmony {
+    std::vector<u8> pitches;
+    std::vector<bool> is_home;
+};
+
 class Tune {
 public:
     Tune(const Sketch& sketch, std::span<const PitchPool> pools, Dice& dice)
         : sketch_(sketch), pools_(pools), dice_(dice), voice_(voice_of(sketch)), rhythms_(sketch),
           arch_(arches[dice.below(std::size(arches))]),
           climax_(std::min(pools.size() - 1, 2 * pools.size() / 3)) {
-        // Most ideas move alike: that makes them one tune.
-        for (std::size_t i = 0; i < ideas_.size(); ++i)
-            ideas_[i].rhythm =
-                i % 2 == 1 && dice.chance(0.5) ? ideas_[i - 1].rhythm : rhythms_.whole_bar(dice);
         const bool breathes = sketch.aim.rhythm >= 1050;
         close_ = rhythms_.closing_bar(breathes, dice);
         final_ = breathes || dice.chance(0.5) ? rhythms_.closing_bar(false, dice) : close_;
@@ -89,7 +91,7 @@ public:
             if (plan.kind == BarPlan::Close || plan.kind == BarPlan::Final)
                 close(plan.kind == BarPlan::Final);
             else
-                tell(ideas_[plan.idea], plan.kind);
+                tell(plan);
         }
         return std::move(notes_);
     }
@@ -100,28 +102,36 @@ private:
         if (pool_ && *pool_ != pool) last_.reset(); // the other hand, or the same elsewhere
         pool_ = &pool;
         top_ = static_cast<int>(pool.size()) - 1;
+        harmonies_.assign(sketch_.chords.size(), {});
+    }
+
+    const Harmony& harmony_at(u64 tick) {
+        const SketchChord& chord = sketch_.chord_at(tick);
+        Harmony& harmony = harmonies_[static_cast<std::size_t>(&chord - sketch_.chords.data())];
+        if (!harmony.pitches.empty()) return harmony;
+        for (const u8 pitch : *pool_) {
+            harmony.pitches.push_back(pitch_under(chord, pitch));
+            harmony.is_home.push_back(holds(chord.tones, harmony.pitches.back()));
+        }
+        return harmony;
     }
 
     /// Where the chord has a note of the scale raised or lowered, so has the tune: the seventh of minor above
     /// all. Blue notes stay blue.
-    int pitch_at(int place, const SketchChord& chord) const {
-        const int pitch = (*pool_)[static_cast<std::size_t>(place)];
+    u8 pitch_under(const SketchChord& chord, u8 pitch) const {
         if (holds(chord.tones, pitch) || sketch_.style == PracticeStyle::Blues) return pitch;
         const PitchClasses altered = chord.tones & ~sketch_.key_scale();
         return holds(altered, pitch + 1) ? pitch + 1 : holds(altered, pitch - 1) ? pitch - 1 : pitch;
     }
-    bool is_chord_tone(int place, const SketchChord& chord) const {
-        return holds(chord.tones, pitch_at(place, chord));
-    }
 
-    f64 height_of(u64 bar) const {
+    int height_of(u64 bar) const {
         const auto& focus = sketch_.request.focus_pitches;
         if (sketch_.request.focus == WeakSpotRepair && !focus.empty())
-            return static_cast<f64>(std::ranges::lower_bound(*pool_, focus[bar % focus.size()]) -
+            return static_cast<int>(std::ranges::lower_bound(*pool_, focus[bar % focus.size()]) -
                                     pool_->begin());
         const f64 height = std::clamp(arch_[bar % 4] + (bar / 4 == climax_ ? 0.2 : -0.05), 0.0, 1.0);
         const f64 span = 1 - 0.7 * calm_of(sketch_);
-        return top_ * (0.5 + span * (height - 0.5));
+        return round_to<int>(top_ * (0.5 + span * (height - 0.5)));
     }
 
     /// The place of least cost, among those that a voice reaches from the last note.
@@ -140,52 +150,56 @@ private:
     /// A chord tone about as high as the phrase is here, the same as before if the idea has come before, and
     /// not too far from where the next bar wants to begin.
     int first_place(const Idea& idea, bool as_before) {
-        const SketchChord& chord = sketch_.chord_at(bar_ * sketch_.bar());
-        const int known = as_before && !idea.pitches.empty() ? idea.pitches.front() : 0;
-        const f64 height = height_of(bar_), goal = next_goal(round_to<int>(height));
-        const int moves = note_count(idea.rhythm);
+        const Harmony& harmony = harmony_at(bar_ * sketch_.bar());
+        const int known = as_before ? idea.first_pitch : 0;
+        const int goal = next_goal(height_of(bar_)), moves = note_count(idea.rhythm);
+        const f64 height = height_of(bar_) + dice_.real(-1, 1);
         return best_place([&](int place) {
-            f64 cost = std::abs(place - height) + 1.5 * dice_.unit();
-            cost += 5 * std::max(std::abs(place - goal) - moves, 0.0);
-            if (!is_chord_tone(place, chord)) cost += 20;
-            if (pitch_at(place, chord) == known) cost -= 8;
-            if (last_ == place) cost += 0.5;
-            return cost;
+            const auto i = static_cast<std::size_t>(place);
+            return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
+                   (harmony.is_home[i] ? 0 : 20) - (harmony.pitches[i] == known ? 8 : 0) +
+                   (last_ == place ? 0.5 : 0);
         });
     }
 
-    void tell(Idea& idea, BarPlan::Kind kind) {
-        const bool is_new = idea.pitches.empty();
+    void tell(BarPlan plan) {
+        Idea& idea = ideas_[plan.idea];
+        const bool is_new = idea.rhythm.empty();
+        // Most ideas move alike: that makes them one tune.
+        if (is_new)
+            idea.rhythm = plan.idea % 2 == 1 && dice_.chance(0.5) ? ideas_[plan.idea - 1u].rhythm : Rhythm{};
+        if (idea.rhythm.empty()) idea.rhythm = rhythms_.whole_bar(dice_);
         // A sequence goes the same way from another note.
-        const int first = first_place(idea, kind != BarPlan::Sequence);
-        const std::size_t remembered = kind == BarPlan::Variation ? idea.steps.size() / 2 : idea.steps.size();
+        const int first = first_place(idea, plan.kind != BarPlan::Sequence);
+        const std::size_t half = plan.kind == BarPlan::Variation ? 2 : 1;
         const std::size_t from = notes_.size();
-        std::vector<int> steps;
-        sing(idea.rhythm, first, next_goal(first), std::span(idea.steps).first(remembered), &steps);
+        auto steps =
+            sing(idea.rhythm, first, next_goal(first), std::span(idea.steps).first(idea.steps.size() / half));
         if (!is_new) return;
         idea.steps = std::move(steps);
-        for (std::size_t i = from; i < notes_.size(); ++i) idea.pitches.push_back(notes_[i].pitch);
+        idea.first_pitch = notes_[from].pitch;
     }
 
     /// Where the next bar is likely to begin.
-    f64 next_goal(int from) const {
+    int next_goal(int from) {
         if (bar_ + 1 >= sketch_.bar_count()) return from;
         const BarPlan::Kind next = sketch_.phrases[(bar_ + 1) / 4].bars[(bar_ + 1) % 4].kind;
         if (next != BarPlan::Close && next != BarPlan::Final) return height_of(bar_ + 1);
         const bool is_final = next == BarPlan::Final;
-        const int target = resting_place(bar_ + 1, is_final, from);
-        return entry_to(target, from, is_final ? final_ : close_);
+        return entry_to(resting_place(bar_ + 1, is_final, from), from, is_final ? final_ : close_);
     }
 
     /// The phrase comes to rest on a note of the chord; the piece at home.
-    int resting_place(u64 bar, bool is_final, int from) const {
-        const SketchChord& chord = sketch_.chord_at((bar + 1) * sketch_.bar() - 1);
+    int resting_place(u64 bar, bool is_final, int from) {
+        const Harmony& harmony = harmony_at((bar + 1) * sketch_.bar() - 1);
+        const int tonic = sketch_.tonic();
         int best = 0;
         f64 least = 1e9;
         for (int place = 0; place <= top_; ++place) {
-            const bool is_home = pitch_at(place, chord) % 12 == sketch_.tonic();
-            f64 cost = std::abs(place - from) + 0.1 * place;
-            if (is_final ? !is_home : is_home || !is_chord_tone(place, chord)) cost += 100;
+            const auto i = static_cast<std::size_t>(place);
+            const bool is_tonic = harmony.pitches[i] % 12 == tonic;
+            const bool rests = is_final ? is_tonic : !is_tonic && harmony.is_home[i];
+            const f64 cost = std::abs(place - from) + 0.1 * place + (rests ? 0 : 100);
             if (cost < least) least = cost, best = place;
         }
         return best;
@@ -205,70 +219,54 @@ private:
         const int before = note_count(rhythm) - 1;
         const auto last = std::ranges::find(rhythm.rbegin(), rhythm.rend(), false, &RhythmBeat::rest);
         if (before > 0) {
-            const SketchChord& chord = sketch_.chord_at(bar_ * sketch_.bar());
+            const Harmony& harmony = harmony_at(bar_ * sketch_.bar());
             const int entry = entry_to(target, from, rhythm);
             const int first = best_place([&](int place) {
-                const bool leads_on = is_chord_tone(place, chord) || std::abs(place - target) == 1;
+                const bool leads_on =
+                    harmony.is_home[static_cast<std::size_t>(place)] || std::abs(place - target) == before;
                 return std::abs(place - entry) + (leads_on ? 0 : 3) + (place == target && before < 3 ? 4 : 0);
             });
-            sing(Rhythm(rhythm.begin(), last.base() - 1), first, target, {}, nullptr);
+            sing(Rhythm(rhythm.begin(), last.base() - 1), first, target, {});
         }
         add(*last, target);
         for (MelodyNote& note : std::span(notes_).last(static_cast<std::size_t>(before + 1)))
             note.fixed = true;
     }
 
-    void sing(const Rhythm& rhythm, int first, f64 goal, std::span<const int> model,
-              std::vector<int>* steps) {
-        int left = note_count(rhythm);
-        std::size_t k = 0;
-        bool is_first = true;
+    /// Returns the steps that it took. `model` are those to take again.
+    std::vector<int> sing(const Rhythm& rhythm, int first, int goal, std::span<const int> model) {
+        std::vector<int> steps;
+        int left = note_count(rhythm); // moves to the goal
         for (const RhythmBeat& beat : rhythm) {
             if (beat.rest) continue;
-            --left;
-            if (is_first) {
+            if (left == note_count(rhythm)) {
                 step_ = last_ && bar_ % 4 != 0 ? first - *last_ : 0;
                 add(beat, first);
-                is_first = false;
-                continue;
+            } else {
+                const int* known = steps.size() < model.size() ? &model[steps.size()] : nullptr;
+                step_ = next_step(bar_ * sketch_.bar() + beat.start, left, goal, known);
+                steps.push_back(step_);
+                add(beat, *last_ + step_);
             }
-            const int* known = k < model.size() ? &model[k] : nullptr;
-            ++k;
-            step_ = next_step(bar_ * sketch_.bar() + beat.start, left + 1, goal, known);
-            if (steps) steps->push_back(step_);
-            add(beat, *last_ + step_);
+            --left;
         }
+        return steps;
     }
 
-    /// `left`: moves from this note to the goal.
-    int next_step(u64 tick, int left, f64 goal, const int* known) {
-        const SketchChord& chord = sketch_.chord_at(tick);
-        const bool was_at_home = is_chord_tone(*last_, chord);
+    int next_step(u64 tick, int left, int goal, const int* known) {
+        const Harmony& harmony = harmony_at(tick);
+        const bool was_home = harmony.is_home[static_cast<std::size_t>(*last_)];
+        const f64 foreign = sketch_.is_strong(tick) ? 0.1 : 0.8;
         std::array<f64, 11> weights{};
         for (int step = -voice_.widest; step <= voice_.widest; ++step) {
-            const int place = *last_ + step, distance = std::abs(step);
+            const int place = *last_ + step, distance = std::abs(step), away = std::abs(place - goal);
             if (place < 0 || place > top_) continue;
-            f64 weight = voice_.by_distance[static_cast<std::size_t>(distance)];
-            const bool is_at_home = is_chord_tone(place, chord);
-            if (!is_at_home) weight *= distance > 1 ? 0.05 : sketch_.is_strong(tick) ? 0.1 : 0.8;
-            if (!was_at_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
-            // A line keeps its way; a leap is answered by a step back.
-            if (step != 0 && step_ != 0) {
-                const bool goes_on = (step > 0) == (step_ > 0);
-                weight *= std::abs(step_) >= 3 ? (goes_on        ? 0.1
-                                                  : distance < 3 ? 2
-                                                                 : 0.3)
-                          : goes_on            ? 1.6
-                                               : 0.6;
-            }
-            if (step == 0 && step_ == 0) weight *= 0.25;
-            const f64 away = std::abs(place - goal);
-            if (away > left) weight *= std::exp2(3 * (left - away));
-            if (left == 1 && away < 0.5) weight *= 0.12; // the next bar would only repeat it
-            if (known && away <= left + 1)
-                weight *= step == *known                                             ? 60
-                          : (step > 0) == (*known > 0) && (step < 0) == (*known < 0) ? 3
-                                                                                     : 1;
+            f64 weight = voice_.by_distance[static_cast<std::size_t>(distance)] * keeps_its_way(step);
+            if (!harmony.is_home[static_cast<std::size_t>(place)]) weight *= distance > 1 ? 0.05 : foreign;
+            if (!was_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
+            if (away > left) weight /= 1 << std::min(4 * (away - left), 24);
+            if (left == 1 && away == 0) weight *= 0.12; // the next bar would only repeat it
+            if (known && away <= left + 1) weight *= likeness(step, *known);
             weights[static_cast<std::size_t>(step + voice_.widest)] = weight + 1e-9;
         }
         const auto count = static_cast<std::size_t>(2 * voice_.widest + 1);
@@ -276,10 +274,23 @@ private:
         return std::clamp(*last_ + step, 0, top_) - *last_;
     }
 
+    /// A line goes on as it went; a leap is answered by a step back.
+    f64 keeps_its_way(int step) const {
+        if (step == 0 || step_ == 0) return step == step_ ? 0.25 : 1;
+        const bool goes_on = (step > 0) == (step_ > 0);
+        if (std::abs(step_) < 3) return goes_on ? 2 : 0.5;
+        return goes_on ? 0.1 : std::abs(step) < 3 ? 2 : 0.3;
+    }
+
+    static f64 likeness(int step, int known) {
+        const auto sign = [](int n) { return (n > 0) - (n < 0); };
+        return step == known ? 60 : sign(step) == sign(known) ? 3 : 1;
+    }
+
     void add(const RhythmBeat& beat, int place) {
         const u64 at = bar_ * sketch_.bar() + beat.start;
-        notes_.push_back({at, beat.duration, static_cast<u8>(pitch_at(place, sketch_.chord_at(at))),
-                          sketch_.is_strong(at), false});
+        const u8 pitch = harmony_at(at).pitches[static_cast<std::size_t>(place)];
+        notes_.push_back({at, beat.duration, pitch, sketch_.is_strong(at), false});
         last_ = place;
     }
 
@@ -295,6 +306,7 @@ private:
 
     u64 bar_{};
     const PitchPool* pool_{};
+    std::vector<Harmony> harmonies_; // by chord; empty before they are needed
     int top_{};
     std::optional<int> last_; // places in the pool
     int step_{};              // that led there
