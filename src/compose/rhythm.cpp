@@ -72,7 +72,7 @@ constexpr EnumTable<PracticeStyle, std::array<f64, 4>> tastes = {{
     {1, 0.7, 0.4, 0.8},   // rock
     {1, 1, 0.4, 0.5},     // blues
     {1, 1, 0.4, 1.2},     // bossa
-    {1, 0.4, 0.03, 0.03}, // baroque
+    {1, 0.8, 0.05, 0.03}, // baroque
 }};
 
 struct Point { f64 demand, notes_per_beat, shortest_ms; };
