@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <map>
 #include <set>
 
 using namespace zorv;
@@ -207,6 +208,27 @@ TEST(Band, ChopsInItsOwnRangeBesideTwoBusyHands) {
         EXPECT_THAT(event.key, testing::Not(testing::AnyOf(59, 62, 67, 76))) << event.tick;
     }
     EXPECT_GT(chops, 40);
+}
+
+TEST(Riff, AnswersInWholeFigures) {
+    const auto brass = [](auto is_played) { // the bars in which it plays, and how much
+        BandRequest ska = request("skaband", 9);
+        ska.density = 2;
+        for (u64 beat = 0; beat < 36; ++beat) {
+            if (is_played(beat))
+                ska.player_notes.push_back({beat * 480, 400, static_cast<u8>(64 + beat % 5)});
+            for (const u8 key : {60, 64}) ska.player_notes.push_back({beat * 480 + 240, 200, key});
+        }
+        const auto band = render_band(ska);
+        std::map<u64, int> bars;
+        for (const BandEvent& event : band->events)
+            if (band->channels[event.channel_index].name == "brass") ++bars[(event.tick + 30) / 1920];
+        return bars;
+    };
+    using testing::Pair;
+    EXPECT_THAT(brass([](u64) { return true; }), ElementsAre()) << "no single notes";
+    EXPECT_THAT(brass([](u64 beat) { return beat % 16 < 13; }), ElementsAre(Pair(3, 4), Pair(7, 4)))
+        << "a chord struck again leaves room at the end of a phrase";
 }
 
 TEST(Bass, GivesWayToALongNoteThatItWouldClashWith) {

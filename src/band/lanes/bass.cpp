@@ -13,11 +13,35 @@ namespace zorv::band {
 
 namespace {
 
+/// An interval above the root, or the same tone below it: whichever is nearer to the note before. So a line
+/// goes up to the third and down to the fifth, and on from there.
+int beside(int before, int interval) {
+    const int below = interval - 12;
+    return below != before && std::abs(below - before) < std::abs(interval - before) ? below : interval;
+}
+
+/// How far a lane goes above its roots.
+int reach_above(const Lane& lane) {
+    constexpr int semitones[] = {0, 0, 2, 4, 5, 7, 9, 10, 12, 14};
+    int place = 0, reach = 0;
+    for (const PatternBar& bar : lane.bars)
+        for (const PatternBeat& beat : bar)
+            for (const char symbol : beat) {
+                if (symbol < '1' || symbol > '9') continue;
+                place = symbol == '1' ? 0 : beside(place, semitones[symbol - '0']);
+                reach = std::max(reach, place);
+            }
+    return reach;
+}
+
 class BassPlayer {
 public:
     explicit BassPlayer(const LanePart& part)
         : part_(part), plan_(part.plan), instrument_(part.instrument()), learner_(part.plan.long_notes),
-          previous_key_((instrument_.lowest + instrument_.highest) / 2 - 2) {}
+          previous_key_((instrument_.lowest + instrument_.highest) / 2 - 2) {
+        const int highest = std::max(instrument_.highest - reach_above(part.lane), instrument_.lowest + 11);
+        roots_.highest = std::min(instrument_.highest, static_cast<u8>(highest));
+    }
 
     /// The hit itself, then the root of every chord that comes before the next hit.
     void play(const LaneHit& hit, const LaneHit* next) {
@@ -40,7 +64,7 @@ private:
     }
 
     u8 root_key(std::size_t chord) const {
-        return pick_key(plan_.chords[chord].sounding_bass(), static_cast<f32>(previous_key_), instrument_,
+        return pick_key(plan_.chords[chord].sounding_bass(), static_cast<f32>(previous_key_), roots_,
                         part_.kept_free(chord));
     }
 
@@ -55,7 +79,9 @@ private:
         const bool changes =
             chord != previous_chord_ || (hit.symbol == 'w' && first && start == plan_.chords[chord].tick);
         if (changes) chords_key_ = root_key(chord);
-        const int key = beside_the_tune(changes ? chords_key_ : key_for(hit, chord), start, chord);
+        const bool is_high = is_hit && hit.symbol == '8' && chords_key_ + 12 <= instrument_.highest;
+        written_key_ = !changes ? key_for(hit, chord) : is_high ? chords_key_ + 12 : chords_key_;
+        const int key = beside_the_tune(written_key_, start, chord);
         before_previous_ = std::exchange(previous_key_, key);
         previous_chord_ = chord;
 
@@ -103,7 +129,6 @@ private:
         }
     }
 
-    /// From the root a line goes down to the fifth, and what follows stays there. Elsewhere it keeps above.
     int degree_key(int degree, std::size_t chord) const {
         const auto interval = [&](int number) {
             constexpr int minor_sixth = 8, minor_seventh = 10;
@@ -112,10 +137,8 @@ private:
             return number == 6 && found == minor_sixth ? minor_seventh : found;
         };
         const int root = degree_root(chord);
-        const int key = root + (degree == 9 ? 12 + interval(2) : interval(degree));
-        const bool is_low = previous_key_ < root || (previous_key_ == root && degree == 5);
-        const bool goes_below = is_low && degree >= 5 && degree <= 8 && key - 12 >= instrument_.lowest;
-        return fold(goes_below ? key - 12 : key, instrument_);
+        return fold(root + beside(written_key_ - root, degree == 9 ? 12 + interval(2) : interval(degree)),
+                    instrument_);
     }
 
     /// A note that leads into the next chord; the fifth, if that is still a while away.
@@ -169,8 +192,10 @@ private:
     const LanePart& part_;
     const BandPlan& plan_;
     const BandInstrument instrument_;
+    BandInstrument roots_ = instrument_; // low enough for what the lane plays above them
     SoundingKeys learner_;
     int previous_key_, before_previous_ = 0, chords_key_ = 0;
+    int written_key_ = 0; // the note before, or what would have stood there
     std::optional<std::size_t> previous_chord_;
 };
 

@@ -23,6 +23,21 @@ u16 pitch_classes_of(const std::array<u32, 256>& held) {
     return classes;
 }
 
+/// A line that stood still would be a drone: after two bars of one chord it moves on to another of its tones.
+std::vector<LaneHit> with_moves(const BandPlan& plan, const std::vector<LaneHit>& hits) {
+    std::vector<LaneHit> moves;
+    for (const LaneHit& hit : hits) {
+        const u64 end = hit.start + hit.length;
+        moves.push_back(hit);
+        for (u64 bar = hit.bar + 2; bar < plan.bars.size() && plan.bars[bar].start < end; bar += 2) {
+            const u64 start = plan.bars[bar].start;
+            moves.back().length = start - moves.back().start;
+            moves.push_back({start, end - start, bar, 0});
+        }
+    }
+    return moves;
+}
+
 } // namespace
 
 void play_guide(const LanePart& part) {
@@ -30,7 +45,8 @@ void play_guide(const LanePart& part) {
     const f32 target = targets[part.lane.reg];
     SoundingKeys player(part.plan.request.player_notes), long_notes(part.plan.long_notes);
     std::optional<int> previous;
-    for (const LaneHit& hit : part.hits) {
+    std::optional<std::size_t> previous_chord;
+    for (const LaneHit& hit : with_moves(part.plan, part.hits)) {
         const u16 played = pitch_classes_of(player.during(hit.start, hit.start + hit.length));
         const std::size_t index = part.plan.chord_at(hit.start);
         const BandChord& chord = part.plan.chords[index];
@@ -49,6 +65,7 @@ void play_guide(const LanePart& part) {
             f32 cost = 0.15f * from_target + interval_costs[interval];
             cost += previous ? static_cast<f32>(std::abs(key - *previous)) : 0.4f * from_target;
             if (played >> key % 12 & 1) cost += 3;
+            if (key == previous && index == previous_chord) cost += 8;
             if (is_taken(key)) cost += 60;
             if (cost >= best_cost) continue;
             best = key;
@@ -57,6 +74,7 @@ void play_guide(const LanePart& part) {
         if (!best || is_taken(*best)) continue;
         part.add(hit.start, hit.length, *best, 72, 3);
         previous = best;
+        previous_chord = index;
     }
 }
 

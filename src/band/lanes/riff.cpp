@@ -18,27 +18,106 @@ constexpr f32 first_anchors[] = {48, 59, 73}, later_anchors[] = {51, 62, 76}; //
 
 constexpr EnumTable<Register, int> lowest_keys{{39, 50, 64}};
 
+/// Where the learner says something. A chord that they strike again only accompanies, and may be played over.
+std::vector<u64> telling_strokes(const std::vector<PlayerNote>& notes) {
+    std::vector<u64> strokes;
+    std::bitset<128> chord;
+    for (auto note = notes.begin(); note != notes.end();) {
+        const u64 tick = note->tick;
+        std::bitset<128> keys;
+        for (; note != notes.end() && note->tick == tick; ++note) keys.set(note->key & 127);
+        const bool is_chord = keys.count() > 1, is_known = (keys & ~chord).none();
+        if (!is_chord || !is_known) strokes.push_back(tick);
+        if (is_chord && !is_known) chord = keys;
+    }
+    return strokes;
+}
+
 class RiffPlayer {
 public:
     explicit RiffPlayer(const LanePart& part)
-        : part_(part), plan_(part.plan), learner_(part.plan.long_notes) {}
+        : part_(part), plan_(part.plan), strokes_(telling_strokes(plan_.request.player_notes)),
+          learner_(part.plan.long_notes) {}
 
-    void play(const LaneHit& hit) {
-        if (!has_room(hit)) return;
-        const std::size_t chord = plan_.chord_at(hit.start);
-        if (chord != anchored_) set_anchor(chord);
-        const u64 length = std::min(hit.length, plan_.chord_end(chord) - hit.start);
-        const auto key = place(key_for(hit, plan_.chords[chord]), part_.kept_free(chord),
-                               keys_rubbing(learner_.during(hit.start, hit.start + length)));
-        const bool goes_on = hit.start < previous_start_ + 2 * u64{plan_.request.ppqn};
-        if (!key || (goes_on && std::abs(*key - previous_key_.value_or(*key)) > 12)) return;
-        const f32 weight = (hit.on_beat ? 2.4f : 1.8f) - (key == previous_key_ ? 0.6f : 0);
-        part_.add(hit.start, length * 92 / 100, *key, hit.on_beat ? 86 : 78, weight);
-        previous_key_ = key;
-        previous_start_ = hit.start;
+    /// Figures stay whole or fall silent: a single note left of one would sound like a mistake.
+    void play(std::span<const LaneHit> hits) {
+        const auto belong = [&](const LaneHit& a, const LaneHit& b) {
+            return b.start <= a.start + 2 * u64{plan_.request.ppqn};
+        };
+        for (std::size_t i = 0; i < hits.size();) {
+            if (!has_room(hits[i])) {
+                ++i;
+                continue;
+            }
+            std::size_t end = i + 1;
+            while (end < hits.size() && belong(hits[end - 1], hits[end]) && has_room(hits[end])) ++end;
+            const bool is_torn = (i > 0 && belong(hits[i - 1], hits[i])) ||
+                                 (end < hits.size() && belong(hits[end - 1], hits[end]));
+            if (end - i > 1 || !is_torn || hits[i].length >= 2 * u64{plan_.request.ppqn})
+                play_figure(hits.subspan(i, end - i));
+            i = end;
+        }
     }
 
 private:
+    struct Tone {
+        const LaneHit* hit;
+        u64 length;
+        int key;
+        std::bitset<128> rubbing;
+    };
+
+    /// The part over each chord keeps its shape, in whichever octave it fits.
+    void play_figure(std::span<const LaneHit> hits) {
+        std::vector<Tone> tones;
+        for (const LaneHit& hit : hits) {
+            const std::size_t chord = plan_.chord_at(hit.start);
+            if (chord != anchored_) {
+                play_tones(tones);
+                tones.clear();
+                set_anchor(chord);
+            }
+            const u64 length = std::min(hit.length, plan_.chord_end(chord) - hit.start);
+            tones.push_back({&hit, length, key_for(hit, plan_.chords[chord]),
+                             keys_rubbing(learner_.during(hit.start, hit.start + length))});
+        }
+        play_tones(tones);
+    }
+
+    void play_tones(const std::vector<Tone>& tones) {
+        if (tones.empty()) return;
+        const auto fits = [&](const Tone& tone, int octaves) {
+            const int key = tone.key + octaves;
+            return key >= lowest_ && key <= highest_ && !tone.rubbing[static_cast<std::size_t>(key)] &&
+                   !is_in_any(part_.kept_free(*anchored_), key);
+        };
+        const bool goes_on = tones.front().hit->start < previous_start_ + 4 * u64{plan_.request.ppqn};
+        std::optional<int> best;
+        int least = 1000;
+        for (const int octaves : {0, 12, -12, 24, -24}) {
+            const auto fitting =
+                std::ranges::count_if(tones, [&](auto& tone) { return fits(tone, octaves); });
+            const int leap =
+                std::abs(tones.front().key + octaves - previous_key_.value_or(tones.front().key));
+            if (3 * fitting < 2 * std::ssize(tones) || (goes_on && leap > 12)) continue;
+            const int cost =
+                std::abs(octaves) + 2 * leap + 12 * static_cast<int>(std::ssize(tones) - fitting);
+            if (cost >= least) continue;
+            best = octaves;
+            least = cost;
+        }
+        if (!best) return;
+        for (const Tone& tone : tones) {
+            if (!fits(tone, *best)) continue;
+            const int key = tone.key + *best;
+            const LaneHit& hit = *tone.hit;
+            const f32 weight = (hit.on_beat ? 2.4f : 1.8f) - (key == previous_key_ ? 0.6f : 0);
+            part_.add(hit.start, tone.length * 92 / 100, key, hit.on_beat ? 86 : 78, weight);
+            previous_key_ = key;
+            previous_start_ = hit.start;
+        }
+    }
+
     /// The learner goes first: a riff leaves their strokes alone, a fill also what they still hold.
     bool has_room(const LaneHit& hit) const {
         const auto& notes = plan_.request.player_notes;
@@ -46,14 +125,13 @@ private:
         if (notes.empty()) return !fills || plan_.bars[hit.bar].bar_in_section % 4 == 3;
         const u64 quarter = plan_.request.ppqn;
         const u64 until = hit.start + std::min(quarter, hit.length);
-        const auto first_from = [&](u64 before) {
-            return std::ranges::lower_bound(notes, hit.start - std::min(before, hit.start), {},
-                                            &PlayerNote::tick);
-        };
-        const auto next = first_from(quarter / 8);
-        if (next != notes.end() && next->tick < until) return false;
+        const auto next = std::ranges::lower_bound(strokes_, hit.start - std::min(quarter / 8, hit.start));
+        if (next != strokes_.end() && *next < until) return false;
         if (!fills) return true;
-        return std::none_of(first_from(2 * quarter), next, [&](const PlayerNote& note) {
+        const auto first = std::ranges::lower_bound(notes, hit.start - std::min(2 * quarter, hit.start), {},
+                                                    &PlayerNote::tick);
+        const auto last = std::ranges::lower_bound(notes, until, {}, &PlayerNote::tick);
+        return std::none_of(first, last, [&](const PlayerNote& note) {
             return add_saturating(note.tick, note.duration) > hit.start + quarter / 16;
         });
     }
@@ -80,40 +158,19 @@ private:
         return strong && !is_chord_tone(key, chord) ? anchor_ + interval(5) : key;
     }
 
-    /// In the octave that the learner leaves free, near the note before, but within the lane's register.
-    std::optional<int> place(int key, std::span<const KeyRange> avoid,
-                             const std::bitset<128>& rubbing) const {
-        const int from = lowest_keys[part_.lane.reg], to = from + 3 * 12;
-        const int lowest = std::max<int>(part_.instrument().lowest, from);
-        const int highest = std::min<int>(part_.instrument().highest, to);
-        std::optional<int> best;
-        int least = 1000;
-        for (const int octaves : {0, 12, -12, 24, -24}) {
-            const int moved = key + octaves;
-            if (moved < lowest || moved > highest || is_in_any(avoid, moved) ||
-                rubbing[static_cast<std::size_t>(moved)])
-                continue;
-            const int cost = std::abs(octaves) + 2 * std::abs(moved - previous_key_.value_or(moved));
-            if (cost >= least) continue;
-            best = moved;
-            least = cost;
-        }
-        return best;
-    }
-
     const LanePart& part_;
     const BandPlan& plan_;
+    const std::vector<u64> strokes_; // of the learner
     SoundingKeys learner_;
+    const int lowest_ = std::max<int>(part_.instrument().lowest, lowest_keys[part_.lane.reg]);
+    const int highest_ = std::min<int>(part_.instrument().highest, lowest_keys[part_.lane.reg] + 3 * 12);
     std::optional<std::size_t> anchored_; // the chord that `anchor_` is the root of
     int anchor_ = 0;
     std::optional<int> previous_key_;
     u64 previous_start_ = 0;
 };
 
-void play_all(const LanePart& part) {
-    RiffPlayer player(part);
-    for (const LaneHit& hit : part.hits) player.play(hit);
-}
+void play_all(const LanePart& part) { RiffPlayer(part).play(part.hits); }
 
 /// In some takes a second instrument answers the first: it plays every other section.
 const BandInstrument* second_voice(const LanePart& part) {
