@@ -231,7 +231,11 @@ std::vector<ContentFault> check_taught(const UnitSrc& unit, const LessonSrc& les
             faults.push_back({asked[i].line, fmt::format("{}: {} comes only in {} ({} times)", asked[i].where,
                                                          rows[i].name, teacher, asked[i].times)});
         if (asked[i].times == 0 && lesson.id == teacher)
-            faults.push_back({lesson.line, fmt::format("teaches {} and never asks for it", rows[i].name)});
+            faults.push_back(
+                {lesson.line,
+                 fmt::format(
+                     "teaches {} and never asks for it: src/curriculum/skills.cpp says which lesson does",
+                     rows[i].name)});
     }
     if (lesson.fields.contains("level")) return faults;
     for (const std::string& skill : lesson.skills_new) {

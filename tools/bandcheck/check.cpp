@@ -79,7 +79,8 @@ private:
         for (const std::string& id : levels) check_known(id, "levels.txt");
         for (const std::string& id : ids_)
             if (!levels.contains(id))
-                refuse(id, "has no level: build/bandcheck --levels >/tmp/levels.txt, then copy that here");
+                refuse(id, "has no level: build/bandcheck --levels >/tmp/levels.txt, then copy that to "
+                           "content/band/levels.txt");
         for (const TakeRules& rules : takes_)
             if (!rules.key.starts_with('@')) check_known(rules.key, "takes.txt");
         for (const Piece& piece : pieces_) check_known(piece.backing.style_id, piece.title);
