@@ -23,6 +23,11 @@ struct TempoRange {
 constexpr EnumTable<PracticeStyle, TempoRange> tempo_ranges{
     {{68, 120}, {66, 126}, {80, 152}, {70, 118}, {84, 142}, {70, 124}, {92, 146}, {68, 112}}};
 
+/// For beginners the beat never runs away.
+f64 within_limits(f64 bpm, PieceDifficulty aim) {
+    return std::round(std::clamp(bpm, 64.0, aim.rhythm < 1000 ? 74.0 : 160.0));
+}
+
 f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, Dice& dice) {
     constexpr EnumTable<WaveFocus, f64> by_focus{{1, 0.92, 1.04, 0.94, 0.9}};
     const auto [slow, fast] = tempo_ranges[setting.style];
@@ -30,7 +35,7 @@ f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDiffi
     f64 bpm = (slow + t * (fast - slow)) * by_focus[request.focus] *
               dice.real_closed(request.frozen ? 0.96 : 0.84, 1.05);
     if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, request.frozen ? 124.0 : 160.0);
-    return std::round(std::clamp(bpm, 64.0, aim.rhythm < 1000 ? 74.0 : 160.0));
+    return within_limits(bpm, aim);
 }
 
 std::size_t phrase_count(const PieceRequest& request, const Setting& setting) {
@@ -66,6 +71,13 @@ TempoMap tempo_map_of(const Sketch& sketch) {
     return make_tempo_map(ticks_per_quarter, std::move(tempos),
                           {{0, sketch.metre.numerator, sketch.metre.denominator}},
                           {{0, sketch.key.fifths, sketch.key.minor}});
+}
+
+void set_times(const Sketch& sketch, SongScore& score) {
+    score.tempo_map = tempo_map_of(sketch);
+    number_and_time(score);
+    for (NoteEvent& note : score.notes) note.duration_ms = std::max(note.duration_ms, 40.0);
+    score.duration_ms = score.tempo_map.tick_to_ms(sketch.end());
 }
 
 std::vector<NoteEvent> events_of(std::vector<PartNote> notes) {
@@ -195,14 +207,17 @@ Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDiff
     SongScore score;
     score.instrument = request.instrument;
     score.ppqn = ticks_per_quarter;
-    score.tempo_map = tempo_map_of(sketch);
     score.notes = events_of(std::move(part.notes));
     if (request.echo) let_answer(sketch, score.notes);
-    number_and_time(score);
-    for (NoteEvent& note : score.notes) note.duration_ms = std::max(note.duration_ms, 40.0);
-    score.duration_ms = score.tempo_map.tick_to_ms(sketch.end());
+    set_times(sketch, score);
     const BandChoice band = choose_band(sketch, dice);
     return {std::move(sketch), std::move(score), part.unshaped_chords, band.style_id, band.density, seed};
+}
+
+void change_tempo(Draft& draft, f64 factor) {
+    for (PlanTempo& tempo : draft.sketch.tempo)
+        tempo.bpm = within_limits(tempo.bpm * factor, draft.sketch.aim);
+    set_times(draft.sketch, draft.score);
 }
 
 ComposedPiece finish_piece(Draft draft) {

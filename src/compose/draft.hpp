@@ -26,6 +26,9 @@ struct Draft {
 };
 Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, u64 seed);
 
+/// Its notes stay where they are.
+void change_tempo(Draft& draft, f64 factor);
+
 /// With bars, tracks, fingers and all that the band needs.
 ComposedPiece finish_piece(Draft draft);
 

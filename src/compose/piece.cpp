@@ -60,7 +60,8 @@ f64 penalty_of(const Draft& draft, const PlayedPart& part, const std::array<f64,
     for (const u8 pitch : request.focus_pitches)
         if (std::ranges::count(draft.score.notes, pitch, &NoteEvent::pitch_midi) < 2)
             penalty += request.frozen || request.focus == WaveFocus::WeakSpotRepair ? 3 : 1;
-    penalty += 1.5 * draft.unshaped_chords;
+    const bool needs_chords = request.focus == WaveFocus::TransitionsAndChords && !request.frozen;
+    penalty += (needs_chords ? 5 : 1.5) * draft.unshaped_chords;
     penalty += 0.5 * above(static_cast<f64>(verdict.longest_repeat), 4);
     penalty += 0.4 * static_cast<f64>(verdict.unrecovered_leaps);
     penalty += 4 * above(0.85, verdict.chord_tone_share) + 2 * above(0.4, verdict.echo_share) +
@@ -80,6 +81,12 @@ PieceDifficulty corrected(PieceDifficulty aim, PieceDifficulty demand, PieceDiff
         return std::clamp(aim + 0.5 * (demand - measured), demand - 300, demand + 700);
     };
     return {side(aim.pitch, demand.pitch, measured.pitch), side(aim.rhythm, demand.rhythm, measured.rhythm)};
+}
+
+/// How much faster a piece has to be for its rhythm to be as hard as asked. It stays within what suits it.
+f64 missing_tempo(PieceDifficulty demand, PieceDifficulty measured) {
+    const f64 by_tempo = std::max(measured.rhythm - 750, 100.0); // the rest is in the notes
+    return std::clamp(1 + (demand.rhythm - measured.rhythm) / by_tempo, 0.88, 1.12);
 }
 
 ComposedPiece finish(Draft draft, u32 candidate) {
@@ -128,8 +135,12 @@ ComposedPiece compose_piece(const PieceRequest& request, std::span<const u64> he
         setting.form = request.seed + i / 6;
         Draft draft = draft_piece(request, setting, aim, candidate_seed(request.seed, i));
         const PlayedPart part(draft.score);
-        const PieceDifficulty difficulty = piece_difficulty(part);
-        if (!request.frozen) aim = corrected(aim, request.demand, difficulty);
+        PieceDifficulty difficulty = piece_difficulty(part);
+        if (!request.frozen) {
+            aim = corrected(aim, request.demand, difficulty);
+            change_tempo(draft, missing_tempo(request.demand, difficulty));
+            difficulty = piece_difficulty(part);
+        }
         // The costs only add up: who is behind already needs no closer look.
         const auto missed = misses(difficulty, request);
         if (best && missed[0] + missed[1] >= least) continue;

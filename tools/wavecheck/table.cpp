@@ -116,7 +116,7 @@ Line aim(InstrumentKind instrument, f64 rating) {
         pitch += (info.pitch_demand - info.pitch_mu) / count;
         rhythm += (info.rhythm_demand - info.rhythm_mu) / count;
     }
-    return {fmt::format("{:>6.0f} {:>+5.0f} {:>+5.0f} |", near, pitch, rhythm), near >= 60};
+    return {fmt::format("{:>6.0f} {:>+5.0f} {:>+5.0f} |", near, pitch, rhythm), near >= 80};
 }
 
 } // namespace
