@@ -212,7 +212,7 @@ Groove GrooveBook::draw(std::span<const f64> weights, Dice& dice) const {
 
 /// For who needs more than the book has.
 Groove GrooveBook::improvise(Dice& dice) const {
-    constexpr std::string_view ways[] = {"R5", "RR8", "R358", "R535", "R85"};
+    constexpr std::string_view ways[] = {"RR5R", "RRR8", "R35R", "RR85", "RRR5R8", "R5RR"};
     const std::string_view way = dice.pick(ways);
     Groove groove;
     for (const RhythmBeat& beat : RhythmMaker(sketch_).typical_bar(dice))

@@ -152,14 +152,20 @@ std::vector<Texture> textures(const Sketch& sketch) {
     using enum Texture;
     // Where the last try came out too hard, the aim is lower: the left hand has its share in that.
     const f64 demand = std::min(sketch.request.demand.pitch, sketch.aim.pitch);
-    if (sketch.request.frozen || demand >= 1450) return textures_of_style(sketch);
+    const auto of_style = [&] {
+        auto list = textures_of_style(sketch);
+        // Even eighths would trip over swung ones.
+        if (!sketch.request.frozen && sketch.feel == Feel::Swing) std::erase(list, AlbertiBass);
+        return list;
+    };
+    if (sketch.request.frozen || demand >= 1450) return of_style();
     const bool in_three = sketch.metre.numerator == 3, in_six = sketch.metre.numerator == 6;
     const Texture step = in_three ? RootAndFifths : in_six ? RockingFifth : RootAndFifth;
     if (demand < 1120) return {HeldRoot};
     if (demand < 1190) return {HeldRoot, OpenFifth, step};
     std::vector<Texture> list = {OpenFifth, step, step};
     if (sketch.has(Triads) && !in_six) list.push_back(in_three ? OomPah : BrokenQuarters);
-    if (demand >= 1300) std::ranges::copy(textures_of_style(sketch), std::back_inserter(list));
+    if (demand >= 1300) std::ranges::copy(of_style(), std::back_inserter(list));
     return list;
 }
 

@@ -152,13 +152,15 @@ private:
     int first_place(const Idea& idea, bool as_before) {
         const Harmony& harmony = harmony_at(bar_ * sketch_.bar());
         const int known = as_before ? idea.first_pitch : 0;
+        const bool wants_root = sketch_.request.instrument == InstrumentKind::Bass;
+        const u8 root = sketch_.chord_at(bar_ * sketch_.bar()).root;
         const int goal = next_goal(height_of(bar_)), moves = note_count(idea.rhythm);
         const f64 height = height_of(bar_) + dice_.real(-1, 1);
         return best_place([&](int place) {
             const auto i = static_cast<std::size_t>(place);
             return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
-                   (harmony.is_home[i] ? 0 : 20) - (harmony.pitches[i] == known ? 8 : 0) +
-                   (last_ == place ? 0.5 : 0);
+                   (harmony.is_home[i] ? 0 : 20) + (wants_root && harmony.pitches[i] % 12 != root ? 10 : 0) -
+                   (harmony.pitches[i] == known ? 8 : 0) + (last_ == place ? 0.5 : 0);
         });
     }
 
