@@ -31,7 +31,9 @@ f64 within_limits(f64 bpm, PieceDifficulty aim) {
 f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, Dice& dice) {
     constexpr EnumTable<WaveFocus, f64> by_focus{{1, 0.92, 1.04, 0.94, 0.9}};
     const auto [slow, fast] = tempo_ranges[setting.style];
-    const f64 t = std::clamp((aim.rhythm - 900) / 1000, 0.0, request.frozen ? 1 : 1.5);
+    // Where the last tries came out too easy, the next one is faster, too.
+    const f64 hurry = request.frozen ? 0 : std::clamp((aim.rhythm - request.demand.rhythm) / 700, 0.0, 0.5);
+    const f64 t = std::clamp((aim.rhythm - 900) / 1000 + hurry, 0.0, request.frozen ? 1 : 1.5);
     f64 bpm = (slow + t * (fast - slow)) * by_focus[request.focus] *
               dice.real_closed(request.frozen ? 0.96 : 0.84, 1.05);
     if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, request.frozen ? 124.0 : 160.0);
