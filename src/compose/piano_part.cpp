@@ -64,7 +64,10 @@ std::vector<bool> tune_hands(const Sketch& sketch, Dice& dice) {
         take_turns(0.3);
     else if (!sketch.request.frozen && sketch.request.focus != WeakSpotRepair) {
         // The left hand meets its weak notes in the chords, too.
-        if (dice.chance(low > 0 ? 0.4 : 0.2)) take_turns(0.3);
+        // Turns are also what lies between a tune for one hand and two hands at once.
+        const f64 demand = sketch.request.demand.pitch;
+        const bool in_between = demand > 930 && demand < 1040;
+        if (dice.chance(in_between ? 0.65 : low > 0 ? 0.4 : 0.2)) take_turns(0.3);
     } else if (low > 0 && low == std::ssize(focus))
         left.assign(left.size(), true);
     else if (low > 0 || (sketch.request.focus == BalancedFlow && dice.chance(0.2)))
