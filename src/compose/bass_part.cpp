@@ -167,15 +167,17 @@ private:
     }
 
     int pitch_of(char role, const SketchChord& chord, int root) const {
-        const auto steps = chord_tones(chord.quality);
+        // What is out of reach above the root comes from below it.
         const auto above = [&](int step) {
-            return can_reach(root + step) ? std::optional(root + step) : std::nullopt;
+            return can_reach(root + step)        ? root + step
+                   : can_reach(root + step - 12) ? root + step - 12
+                                                 : root;
         };
         switch (role) {
-        case '3': return above(steps[1]).value_or(root);
-        case '6': return above(9).value_or(fifth_of(chord, root));
-        case '7': return above(10).value_or(fifth_of(chord, root));
-        case '8': return above(12).value_or(fifth_of(chord, root));
+        case '3': return above(chord_tones(chord.quality)[1]);
+        case '6': return above(9);
+        case '7': return above(10);
+        case '8': return above(12);
         case '5':
         case 'a': return fifth_of(chord, root);
         case 'o': return open_fifth_of(chord, root);
