@@ -53,9 +53,12 @@ private:
         const MelodyNote &note = notes_[i], &next = notes_[i + 1];
         const PitchPool& pool = pool_of(note);
         const int from = std::abs(pitch - notes_[i - 1].pitch), to = std::abs(pitch - next.pitch);
-        const int far = sketch_.request.frozen || sketch_.request.focus == WeakSpotRepair ? 7 : 5;
+        const PieceRequest& request = sketch_.request;
+        const bool by_step =
+            !request.frozen && request.instrument == InstrumentKind::Piano && !sketch_.has(Skill::Skips);
+        const int far = by_step ? 2 : request.frozen || request.focus == WeakSpotRepair ? 7 : 5;
         if (note.fixed || is_wanted(note.pitch) || pitch + 5 < pool.front() || pitch > pool.back() + 5 ||
-            from == 0 || from > far || to > 7)
+            from == 0 || from > far || to > (by_step ? 2 : 7))
             return {};
         if (is_chord_tone(pitch, note)) return to == 0 ? std::nullopt : std::optional(Spot{from + to, i});
         if (std::ranges::binary_search(pool, pitch))

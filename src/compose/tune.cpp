@@ -173,7 +173,8 @@ private:
         if (idea.rhythm.empty()) idea.rhythm = rhythms_.whole_bar(dice_);
         // A sequence goes the same way from another note.
         const int first = first_place(idea, plan.kind != BarPlan::Sequence);
-        const std::size_t half = plan.kind == BarPlan::Variation ? 2 : 1;
+        // On the way home the second half has to look ahead.
+        const std::size_t half = plan.kind == BarPlan::Variation || ends_phrase(bar_ + 1) ? 2 : 1;
         const std::size_t from = notes_.size();
         auto steps =
             sing(idea.rhythm, first, next_goal(first), std::span(idea.steps).first(idea.steps.size() / half));
@@ -182,12 +183,16 @@ private:
         idea.first_pitch = notes_[from].pitch;
     }
 
+    bool ends_phrase(u64 bar) const {
+        if (bar >= sketch_.bar_count()) return false;
+        const BarPlan::Kind kind = sketch_.phrases[bar / 4].bars[bar % 4].kind;
+        return kind == BarPlan::Close || kind == BarPlan::Final;
+    }
+
     /// Where the next bar is likely to begin.
     int next_goal(int from) {
-        if (bar_ + 1 >= sketch_.bar_count()) return from;
-        const BarPlan::Kind next = sketch_.phrases[(bar_ + 1) / 4].bars[(bar_ + 1) % 4].kind;
-        if (next != BarPlan::Close && next != BarPlan::Final) return height_of(bar_ + 1);
-        const bool is_final = next == BarPlan::Final;
+        if (!ends_phrase(bar_ + 1)) return height_of(bar_ + 1);
+        const bool is_final = sketch_.is_last_bar((bar_ + 1) * sketch_.bar());
         return entry_to(resting_place(bar_ + 1, is_final, from), from, is_final ? final_ : close_);
     }
 
