@@ -109,7 +109,8 @@ TEST_F(Accounts, TravelAsABundle) {
     const std::string bundle = ask("GET /api/accounts/" + ada + "/sync-bundle").substr(4);
     const json::Value merged = value("POST /api/accounts/" + bob + "/sync-bundle", bundle);
     EXPECT_EQ(text(merged["account"]["name"]), "Bob");
-    EXPECT_EQ(text(merged["lesson_progress"][0]["status"]), "completed");
+    EXPECT_THAT(json::compact(merged["lesson_progress"]),
+                HasSubstr(R"("lesson_id":"u1_l1","stars":2,"status":"completed")"));
     EXPECT_EQ(ask("POST /api/accounts/x/sync-bundle", bundle), R"(404 {"error":"account 'x'"})");
 }
 

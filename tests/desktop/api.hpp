@@ -1,6 +1,7 @@
 #pragma once
 // All routes on a data folder of their own, asked as the server asks them, but without a network. The courses
-// and the library are small: a piano course of four units, the second one beside the trail, and three songs.
+// and the library are small: a piano course of four units, the second one beside the trail, an older guitar
+// lesson, and three songs.
 
 #include "base/random.hpp"
 #include "db/database.hpp"
@@ -63,7 +64,13 @@ inline Courses small_courses() {
         unit.lessons = {small_lesson(unit.id + "_l1", {}), small_lesson(unit.id + "_l2", {unit.id + "_l1"})};
         piano.units.push_back(unit);
     }
-    return Courses({piano, {8, InstrumentKind::Guitar, "Guitar", {}}, {8, InstrumentKind::Bass, "Bass", {}}});
+    CourseManifest guitar{8, InstrumentKind::Guitar, "Guitar", {}};
+    LessonDef older = small_lesson("g_u1_l1", {}); // the program has its score
+    older.unit_id = guitar.units.emplace_back().id = "g_u1";
+    older.instrument = guitar.units[0].instrument = guitar.instrument;
+    older.design.reset();
+    guitar.units[0].lessons = {older};
+    return Courses({piano, guitar, {8, InstrumentKind::Bass, "Bass", {}}});
 }
 
 inline SongShelf small_shelf() {

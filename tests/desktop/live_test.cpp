@@ -60,10 +60,10 @@ struct Live : ApiTest {
 
     /// Two notes to play on the right hand's channel, and an accompaniment on another.
     LiveSession* begin(const SessionConfig& config = {.metronome_enabled = false, .count_in_bars = 0}) {
-        auto live =
-            std::make_unique<LiveSession>(std::make_shared<const SongScore>(test::piece(
-                                              {{0, 60}, {1000, 62}, {0, 48, 5000, Hand::Accompaniment, 3}})),
-                                          config);
+        auto live = std::make_unique<LiveSession>(
+            std::make_shared<const SongScore>(
+                test::piece({{0, 60}, {1000, 62}, {3000, 64}, {0, 48, 5000, Hand::Accompaniment, 3}})),
+            config);
         live->tone_program = 5;
         LiveSession* session = live.get();
         replace_session(state->live, std::move(live));
@@ -277,6 +277,9 @@ TEST_F(Live, OnlyWhatIsPlayedInTimeIsGraded) {
     EXPECT_EQ(live.session.note_results()[1].grade, NoteGrade::Perfect) << "struck on the beat, heard later";
     ASSERT_EQ(live.flashes.size(), 2u);
     EXPECT_EQ(live.flashes[1].pitch_midi, 62);
+    advance(live, 2020);
+    press(state->live, {.pitch = 64, .velocity = 100, .ago_ms = 20});
+    EXPECT_EQ(live.session.note_results()[2].offset_ms, 0) << "and a string later still";
 }
 
 TEST_F(Live, TheMetronomeKeepsItsBeatAndSkipsWhatItMissed) {

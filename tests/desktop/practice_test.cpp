@@ -223,6 +223,10 @@ TEST_F(Practice, ALessonIsPassedByItsOwnRule) {
     EXPECT_EQ(kept["summary"]["stars"], json::Value(3));
 }
 
+TEST_F(Practice, AnOlderLessonIsPassedByItsGoal) {
+    EXPECT_THAT(start("lesson", "g_u1_l1"), HasSubstr(R"("pass_threshold_pct":70.0)"));
+}
+
 TEST_F(Practice, AnImproviserIsPaidWithoutAWrittenNote) {
     PracticeRun answers;
     answers.account_id = ada;

@@ -167,6 +167,30 @@ TEST(Judges, HearALegatoAtAnySpeed) {
         }
 }
 
+TEST(Judges, ALongNoteIsHeldNearlyToItsEnd) {
+    const SongScore score = test::piece({{0, 60, 1000}, {2000, 62, 2000}});
+    ActivityPlan plan;
+    plan.rules.metric = SuccessMetric::Hold;
+    plan.rules.target_pct = 100;
+    plan.beat_ms = 500;
+    for (const f64 held : {0.9, 0.6}) {
+        const Keys keys{{0, 60, held * 1000}, {2000, 62, held * 2000}};
+        EXPECT_EQ(grade_take(plan, played(score, keys, plan)).passed, held > 0.8) << held;
+    }
+}
+
+TEST(Judges, AnAnswerByEarIsHiddenUntilItWasGiven) {
+    const SongScore score = test::piece({{2000, 60}, {3000, 62}, {5000, 64}});
+    ActivityPlan plan;
+    plan.echoes = {{{0, 2000}, {2000, 4000}, {0, 1}}};
+    PracticeSession session(score, {.count_in_bars = 0});
+    const auto hidden = [&] { return evaluate_activity(plan, session, false).hidden_note_ids; };
+    session.advance(3500);
+    EXPECT_EQ(hidden(), (std::vector<u32>{0, 1}));
+    session.advance(1000);
+    EXPECT_EQ(hidden(), std::vector<u32>());
+}
+
 // A rule of time cannot be met while the clock waits, nor a rule of notes by trying all keys.
 TEST(Judges, NobodyPassesByWaitingOrGuessing) {
     const SongScore score = test::piece({{0, 60}, {500, 62}, {1000, 64}, {1500, 65}});
@@ -254,6 +278,21 @@ TEST_F(Concert, IsWonByPoints) {
     const TakeGrade silent = grade_take(plan, played(score, {}));
     EXPECT_EQ(silent.verdict->outcome, MatchOutcome::NoContest);
     EXPECT_FALSE(silent.checkpoint);
+}
+
+TEST_F(Concert, MeetsAWeakerRivalAfterEachOfFiveLosses) {
+    LessonDesign design;
+    design.success.metric = SuccessMetric::BeatRival;
+    Performance performance;
+    performance.tracks.resize(1);
+    performance.tracks[0].role = TrackRole::Rival;
+    for (const f64 start_ms : {2000.0, 2500.0})
+        performance.notes.push_back({.start_ms = start_ms, .note_id = {}});
+    const auto rival = [&](u32 losses) {
+        return plan_activity(design, score, performance, losses).rival->points.total;
+    };
+    for (u32 losses = 0; losses < 5; ++losses) EXPECT_GT(rival(losses), rival(losses + 1));
+    EXPECT_EQ(rival(5), rival(50)) << "he still plays";
 }
 
 TEST_F(Concert, GoesOnFromTheSectionThatFailed) {
