@@ -74,7 +74,8 @@ Strokes walk_scale(u64 span, u8 root, u8 next_root, PitchClasses scale) {
 Strokes lead_on(const SketchChord& chord, u8 root, u8 next_root, PitchClasses scale) {
     constexpr int steps[] = {-1, 1, -2, 2};
     const auto step_within = [&](PitchClasses classes) {
-        return std::ranges::find_if(steps, [&](int step) { return holds(classes, next_root + step); });
+        return std::ranges::find_if(
+            steps, [&](int step) { return next_root + step != root && holds(classes, next_root + step); });
     };
     auto step = step_within(chord.tones);
     if (step == std::end(steps)) step = step_within(scale);

@@ -65,14 +65,14 @@ constexpr Pattern compound[] = {
 
 /// How fond each style is of dotted notes, rests and notes that push ahead of the beat.
 constexpr EnumTable<PracticeStyle, std::array<f64, 4>> tastes = {{
-    {1, 1, 0.03, 0.02},   // folk
-    {1, 0.8, 0.05, 0.02}, // classical
-    {1, 0.8, 0.03, 0.02}, // waltz
+    {1, 1, 0.03, 0.005},   // folk
+    {1, 0.8, 0.05, 0.005}, // classical
+    {1, 0.8, 0.03, 0.005}, // waltz
     {1, 1, 0.3, 0.8},     // pop
     {1, 0.7, 0.4, 0.8},   // rock
     {1, 1, 0.4, 0.5},     // blues
     {1, 1, 0.4, 1.2},     // bossa
-    {1, 0.8, 0.05, 0.03}, // baroque
+    {1, 0.8, 0.05, 0.005}, // baroque
 }};
 
 struct Point { f64 demand, notes_per_beat, shortest_ms; };
