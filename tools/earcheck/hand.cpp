@@ -36,6 +36,10 @@ public:
             if (is_upwards(first.start_tick)) std::ranges::reverse(grip.strokes);
             grip.is_strum = grip.strokes.size() >= 3;
             grip.is_slow = has(first, "slow") || has(first, "roll");
+            if (i == 0) continue;
+            Grip& last = grips[i - 1];
+            grip.room_ms = grip.time_ms - last.time_ms;
+            last.room_ms = std::min(last.room_ms, grip.room_ms);
         }
         return grips;
     }

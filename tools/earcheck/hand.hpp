@@ -5,6 +5,8 @@
 #include "instrument.hpp"
 #include "piece.hpp"
 
+#include <limits>
+
 namespace zorv::earcheck {
 
 struct Stroke {
@@ -19,6 +21,7 @@ struct Grip {
     f64 time_ms;
     std::vector<Stroke> strokes; // in the order in which the hand meets the strings
     bool is_strum, is_slow;
+    f64 room_ms = std::numeric_limits<f64>::infinity(); // to the nearest other grip
 };
 std::vector<Grip> grips_of(const SongScore& score, const design::Variant* set);
 

@@ -26,6 +26,7 @@ constexpr f64 lookahead_ms = 170, latency_ms = 100; // as in the program
 constexpr f64 ahead_ms = 40;                        // the hands move before the string sounds
 constexpr f64 again_ms = 1000, longest_ms = 1.5e6;
 constexpr f64 lost_share = 0.05; // of the steps that wait
+constexpr f64 ever = std::numeric_limits<f64>::infinity();
 
 class Take {
 public:
@@ -54,7 +55,8 @@ public:
     Played play(const std::optional<ActivityPlan>& plan) {
         session_.expect_latency(latency_ms);
         for (const Grip& grip : grips_)
-            schedule(grip.time_ms, waits_ && between(0, 1) < lost_share ? between(300, 900) : beside_beat(),
+            schedule(grip.time_ms,
+                     waits_ && between(0, 1) < lost_share ? between(300, 900) : beside_beat(grip.room_ms),
                      [&](f64 at_ms) { keep_time(at_ms, grip); });
         if (waits_ && !session_.note_results().empty())
             played_.steps = played_.at_once = session_.note_results().back().step;
@@ -72,8 +74,10 @@ public:
 
 private:
     f64 between(f64 low, f64 high) { return std::uniform_real_distribution(low, high)(random_); }
-    f64 beside_beat() {
-        return std::clamp(std::normal_distribution<f64>()(random_), -2.5, 2.5) * learner_.beside_beat_ms;
+    /// Quick notes stay in order: their player strays less, and strums faster.
+    f64 beside_beat(f64 room_ms = ever) {
+        return std::clamp(std::normal_distribution<f64>()(random_), -2.5, 2.5) *
+               std::min(learner_.beside_beat_ms, 0.1 * room_ms);
     }
     /// What comes late is late by the clock on the wall: the lesson's may wait for it.
     void schedule(f64 time_ms, f64 beside_ms, std::function<void(f64)> action) {
@@ -97,9 +101,10 @@ private:
     void strike(f64 at_ms, const Grip& grip, bool again) {
         std::vector<Stroke> strokes = grip.strokes;
         if (learner_.strums_up) std::ranges::reverse(strokes);
-        const f64 apart_ms = grip.is_slow    ? between(35, 50)
-                             : grip.is_strum ? between(learner_.strum_from_ms, learner_.strum_to_ms)
-                                             : between(0, 6);
+        const f64 wished_ms = grip.is_slow    ? between(35, 50)
+                              : grip.is_strum ? between(learner_.strum_from_ms, learner_.strum_to_ms)
+                                              : between(0, 6);
+        const f64 apart_ms = std::min(wished_ms, 0.4 * grip.room_ms / static_cast<f64>(strokes.size()));
         const f64 force = between(0.6, 1);
         for (const Stroke& stroke : strokes) {
             const std::size_t string = stroke.string;
