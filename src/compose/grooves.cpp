@@ -44,7 +44,9 @@ constexpr std::string_view pop[] = {
     "RRRR555a",         "R-RR-R8a",         "RR.RR.85",         "R8.8R85a",         "R-8R-85a",
     "R35-R35a",         "RR-RR-8a",         "RRR5RR8a",         "RRR8RR5a",         "R8.RR85a",
     "RR8RR853",         "R--R--R-R-R-5-a-", "R-RR--8-R--R5-a-", "R--RR-8-..R-5-8a", "R-.RR.8.R.RR5.8a",
-    "RR.RR-8R.R8-5-Ra", "RRR8.R8RRR58R5aa",
+    "RR.RR-8R.R8-5-Ra", "RRR8.R8RRR58R5aa", "R-RR-R5a",         "RR-RR-R-",         "R-8R-R5a",
+    "R-RR-85a",         "RR-R-R8a",         "R-5R-R5a",         "RR-8R-5a",         "R-RR-R-a",
+    "R-RR-RR-",
 };
 constexpr std::string_view rock[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R-R-RRR-",
@@ -54,7 +56,8 @@ constexpr std::string_view rock[] = {
     "RRRRRR5a",         "RRRRRR35",         "RRRR335a",         "RRR-RR5a",         "RR-RR-5a",
     "RR8RR85a",         "R.R8R.Ra",         "R8RR8R5a",         "RRR3RR5a",         "RRRR8R5a",
     "RR33555a",         "RRR5RR8a",         "R85R85Ra",         "R-RRR-RRR-RRR-5a", "R--RR-R-R-RR8-5-",
-    "RRR-RRR-RRR-5-8a", "R-RR.R8-R-RR5R8a", "RRRRRRRR8R5RRR5a",
+    "RRR-RRR-RRR-5-8a", "R-RR.R8-R-RR5R8a", "RRRRRRRR8R5RRR5a", "R-RR-R-R",         "RR-RR-RR",
+    "RR-R-RRa",         "R-RR-R5a",         "RR-RR-R-",         "R-RR-RR-",
 };
 constexpr std::string_view bossas[] = {
     "R---5---", "R---5-5-", "R--5R---", "R--55---",         "R--5R--5",         "R--55--5",
@@ -82,6 +85,7 @@ static_assert(are_bars(folk, 8) && are_bars(pop, 8) && are_bars(rock, 8) && are_
 struct KnownGroove {
     Groove notes;
     bool between_beats{}, leaves_beats{}, pushes{}, in_sixteenths{};
+    bool runs{}; // without a rest or a longer note
 };
 using Book = std::vector<KnownGroove>;
 
@@ -90,6 +94,7 @@ KnownGroove read_groove(std::string_view text, u64 bar, bool swings) {
     const auto tick = [&](std::size_t i) { return i * step + (swings && i % 2 == 1 ? 80 : 0); };
     KnownGroove groove;
     groove.in_sixteenths = step < 240;
+    groove.runs = text.find_first_of("-.") == text.npos;
     for (std::size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '.') continue;
         if (text[i] == '-')
@@ -189,7 +194,8 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     for (const KnownGroove& known : book_for(sketch)) {
         if (!is_known(known, sketch)) continue;
         Groove groove = known.notes;
-        f64 liking = 1; // the less is left of a groove, the duller it is
+        f64 liking = known.runs && sketch.style != PracticeStyle::Rock ? 0.4 : 1;
+        // The less is left of a groove, the duller it is.
         for (GrooveNote& note : groove)
             if (const char role = known_role(note.role, sketch); role != note.role) {
                 note.role = role;
