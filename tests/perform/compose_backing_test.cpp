@@ -212,6 +212,11 @@ TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
         ASSERT_GT(chords.size(), 2U) << tune;
         EXPECT_EQ(chords.back().root_pc, keynote) << tune;
         EXPECT_EQ(chords[chords.size() - 2].root_pc, (keynote + 7) % 12) << "from the dominant: " << tune;
+        if (upbeat == 0) continue;
+        score.tempo_map.time_sigs.front() = {0, static_cast<u8>(upbeat / 240), 8};
+        finish_score(score);
+        EXPECT_EQ(arrange_piece(*Moods::built_in(), Piece{}, score, false).upbeat, upbeat)
+            << "in a metre of its own, as some programs write it";
     }
 }
 
