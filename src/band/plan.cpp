@@ -161,7 +161,7 @@ bool has_room_below(int top, std::span<const KeyRange> hands) {
     constexpr int octave = 12;
     int free_from = lowest_chord_key;
     for (const auto& [low, high] : hands) {
-        if (low - free_from >= octave) return true;
+        if (std::min<int>(low, top) - free_from >= octave) return true;
         free_from = std::max(free_from, high + 1);
     }
     return top - free_from >= octave;
@@ -175,11 +175,15 @@ std::vector<std::vector<KeyRange>> player_ranges(const BandPlan& plan) {
     return ranges;
 }
 
+/// What is asked for beside the notes is for the whole piece, or the band would climb in and out of it.
 std::vector<std::vector<KeyRange>> kept_free(const BandPlan& plan) {
     std::vector<std::vector<KeyRange>> free = plan.player_ranges;
-    for (std::vector<KeyRange>& hands : free)
-        for (const KeyRange& range : plan.request.player_ranges)
-            if (has_room_below(range.low, hands)) hands.push_back(range);
+    for (const KeyRange& range : plan.request.player_ranges) {
+        const auto has_room = [&](auto& hands) { return has_room_below(range.low, hands); };
+        if (4 * std::ranges::count_if(plan.player_ranges, has_room) < 3 * std::ssize(free)) continue;
+        for (std::vector<KeyRange>& hands : free)
+            if (has_room(hands)) hands.push_back(range);
+    }
     return free;
 }
 
@@ -227,6 +231,12 @@ const PlanBar* BandPlan::bar_at(u64 tick) const {
 bool clashes(int key, int held) {
     const int above = key - held, step = (above + 132) % 12;
     return step == 1 ? above > 0 : step == 11;
+}
+
+bool clashes_with(int key, const std::array<u32, 256>& held) {
+    for (int own = 0; own < 128; ++own)
+        if (held[static_cast<std::size_t>(own)] > 0 && clashes(key, own)) return true;
+    return false;
 }
 
 std::bitset<128> keys_rubbing(const std::array<u32, 256>& held) {

@@ -7,6 +7,7 @@
 #include <boost/container/static_vector.hpp>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 namespace zorv::band {
 
@@ -138,7 +139,7 @@ template <class A, class B> f32 mean_distance(const A& from, const B& to) {
 }
 
 /// Whether every voice leaps in the same direction, as if the hand were lifted.
-bool leaps(std::span<const u8> previous, const Keys& keys) {
+template <class Before> bool leaps(const Before& previous, const Keys& keys) {
     if (previous.size() < 2 || previous.size() != keys.size()) return false;
     bool up = true, down = true;
     for (std::size_t i = 0; i < keys.size(); ++i) {
@@ -148,70 +149,175 @@ bool leaps(std::span<const u8> previous, const Keys& keys) {
     return up || down;
 }
 
-/// Lower is better.
-f32 score(const Keys& keys, const VoicingRequest& request) {
-    f32 sum = 0;
+f32 distance_from_centre(const Keys& keys, const VoicingRequest& request) {
+    const f32 sum = static_cast<f32>(std::accumulate(keys.begin(), keys.end(), 0));
+    return std::abs(sum / static_cast<f32>(keys.size()) - centres[request.reg] - request.centre_shift);
+}
+
+/// What it costs to play these keys at all. Lower is better.
+f32 cost_of_place(const Keys& keys, const VoicingRequest& request, f32 cost_of_rough = 20) {
     int inside = 0, rough = 0;
     for (const int key : keys) {
-        sum += static_cast<f32>(key);
         inside += is_in_any(request.avoid, key);
         rough += request.rough[static_cast<std::size_t>(key)];
     }
-    const f32 count = static_cast<f32>(keys.size());
-    const f32 centre = centres[request.reg] + request.centre_shift;
-    const f32 distance = std::abs(sum / count - centre);
-    f32 score =
-        0.25f * distance + 60 * static_cast<f32>(inside) + 20 * static_cast<f32>(rough) - 0.4f * count;
-    const auto& previous = request.previous;
-    if (previous.empty()) return score + 0.5f * distance;
-    score += 1.6f * (mean_distance(previous, keys) + mean_distance(keys, previous)) +
-             0.5f * static_cast<f32>(std::abs(previous.back() - keys.back()));
-    const Voicing v = request.voicing;
-    const bool may_leap = v == Voicing::Pow || v == Voicing::Oct || v == Voicing::One;
-    return !may_leap && leaps(previous, keys) ? score + 25 : score;
+    return 0.25f * distance_from_centre(keys, request) + 60 * static_cast<f32>(inside) +
+           cost_of_rough * static_cast<f32>(rough) - 0.4f * static_cast<f32>(keys.size());
 }
 
-} // namespace
+/// And what to come there from the chord before.
+template <class Before> f32 cost_of_move(const Before& previous, const Keys& keys, Voicing voicing) {
+    const f32 cost = 1.6f * (mean_distance(previous, keys) + mean_distance(keys, previous)) +
+                     0.5f * static_cast<f32>(std::abs(previous.back() - keys.back()));
+    const bool may_leap = voicing == Voicing::Pow || voicing == Voicing::Oct || voicing == Voicing::One;
+    return !may_leap && leaps(previous, keys) ? cost + 25 : cost;
+}
 
-std::vector<u8> voice_chord(const VoicingRequest& request) {
+f32 score(const Keys& keys, const VoicingRequest& request) {
+    const f32 place = cost_of_place(keys, request);
+    return request.previous.empty() ? place + 0.5f * distance_from_centre(keys, request)
+                                    : place + cost_of_move(request.previous, keys, request.voicing);
+}
+
+/// Calls `take` with every way to play the chord that is clear enough.
+template <class Take> void each_voicing(const VoicingRequest& request, Take take) {
     const Keys classes = pitch_classes(request);
-    Keys best;
-    f32 best_score = std::numeric_limits<f32>::max();
     for (int key = request.instrument.lowest; key <= request.instrument.highest; ++key) {
         const auto position = std::ranges::find(classes, key % 12);
         if (position == classes.end()) continue;
         candidates_above(key, static_cast<std::size_t>(position - classes.begin()), classes, request,
                          [&](const Keys& keys) {
-                             if (!is_clear(keys, request.instrument)) return;
-                             const f32 s = score(keys, request);
-                             if (s >= best_score) return;
-                             best = keys;
-                             best_score = s;
+                             if (is_clear(keys, request.instrument)) take(keys);
                          });
     }
-    return {best.begin(), best.end()};
 }
 
-std::vector<u8> voice_pair(const VoicingRequest& request) {
+/// Calls `take` with every two tones of the chord beside the learner's keys, and what it costs to lack a
+/// third.
+template <class Take> void each_pair(const VoicingRequest& request, Take take) {
     constexpr int narrowest = 3, widest = 11;
-    constexpr f32 hollow = 6; // without the third
+    constexpr f32 hollow = 6;
     const BandChord& chord = request.chord;
     const auto is_free = [&](int key) { return is_chord_tone(key, chord) && !is_in_any(request.avoid, key); };
     const auto third = third_of(chord.quality);
     const auto is_third = [&](int key) { return third && (key + 12 - chord.root) % 12 == *third; };
+    for (int low = request.instrument.lowest; low <= request.instrument.highest; ++low) {
+        if (!is_free(low)) continue;
+        for (int high = low + narrowest; high <= low + widest; ++high)
+            if (const Keys keys = {low, high}; is_free(high) && is_clear(keys, request.instrument))
+                take(keys, is_third(low) || is_third(high) ? 0 : hollow);
+    }
+}
 
+/// One way to play a chord within a row of them.
+struct Place {
+    Keys whole, keys; // the latter beside the learner's
+    f32 cost{};       // with the best way there
+    std::size_t before{};
+    bool is_among{};
+};
+
+std::vector<Place> places_for(const VoicingRequest& request) {
+    constexpr std::size_t most = 16;
+    constexpr f32 missing = 5, pair = 3; // for each tone without room; for a chord of two
+    constexpr f32 rough = 3;             // little: who plays leaves out what would rub at that moment
+    const bool is_bare = request.voicing == Voicing::Pow || request.voicing == Voicing::Oct;
+    std::vector<Place> places;
+    each_voicing(request, [&](const Keys& whole) {
+        std::vector<u8> keys(whole.begin(), whole.end());
+        std::erase_if(keys, [&](u8 key) { return is_in_any(request.avoid, key); });
+        const std::size_t lost = whole.size() - keys.size();
+        if (keys.size() < std::min<std::size_t>(whole.size(), is_bare ? 1 : 2)) return;
+        if (lost > 0 && !is_bare && is_torn(keys)) return;
+        const Keys left(keys.begin(), keys.end());
+        places.push_back(
+            {whole, left, cost_of_place(left, request, rough) + missing * static_cast<f32>(lost)});
+    });
+    if (!is_bare && (places.empty() || pitch_classes(request).size() > 1))
+        each_pair(request, [&](const Keys& keys, f32 hollow) {
+            places.push_back({keys, keys, cost_of_place(keys, request, rough) + hollow + pair});
+        });
+    if (places.empty()) { // softly among the learner's keys, then
+        VoicingRequest among = request;
+        among.avoid = {};
+        among.rough = {};
+        each_voicing(among, [&](const Keys& keys) {
+            places.push_back({keys, keys, cost_of_place(keys, among), 0, true});
+        });
+    }
+    std::ranges::stable_sort(places, {}, &Place::cost);
+    places.resize(std::min(places.size(), most));
+    return places;
+}
+
+} // namespace
+
+std::vector<u8> voice_chord(const VoicingRequest& request) {
     Keys best;
     f32 best_score = std::numeric_limits<f32>::max();
-    for (int low = request.instrument.lowest; low <= request.instrument.highest; ++low)
-        for (int high = low + narrowest; high <= low + widest; ++high) {
-            const Keys keys = {low, high};
-            if (!is_free(low) || !is_free(high) || !is_clear(keys, request.instrument)) continue;
-            const f32 s = score(keys, request) + (is_third(low) || is_third(high) ? 0 : hollow);
-            if (s >= best_score) continue;
-            best = keys;
-            best_score = s;
-        }
+    each_voicing(request, [&](const Keys& keys) {
+        const f32 s = score(keys, request);
+        if (s >= best_score) return;
+        best = keys;
+        best_score = s;
+    });
     return {best.begin(), best.end()};
+}
+
+std::vector<u8> voice_pair(const VoicingRequest& request) {
+    Keys best;
+    f32 best_score = std::numeric_limits<f32>::max();
+    each_pair(request, [&](const Keys& keys, f32 hollow) {
+        const f32 s = score(keys, request) + hollow;
+        if (s >= best_score) return;
+        best = keys;
+        best_score = s;
+    });
+    return {best.begin(), best.end()};
+}
+
+std::vector<VoicedChord> voice_chords(std::span<const VoicingRequest> requests) {
+    std::vector<std::vector<Place>> rows;
+    for (const VoicingRequest& request : requests) {
+        std::vector<Place> places = places_for(request);
+        const std::vector<Place>* before = rows.empty() ? nullptr : &rows.back();
+        for (Place& place : places) {
+            f32 least = std::numeric_limits<f32>::max();
+            if (!before || before->empty()) least = 0.5f * distance_from_centre(place.keys, request);
+            for (std::size_t i = 0; before && i < before->size(); ++i) {
+                const Place& from = (*before)[i];
+                const f32 cost = from.cost + cost_of_move(from.keys, place.keys, request.voicing);
+                if (cost >= least) continue;
+                least = cost;
+                place.before = i;
+            }
+            place.cost += least;
+        }
+        rows.push_back(std::move(places));
+    }
+
+    std::vector<VoicedChord> chords(requests.size());
+    std::optional<std::size_t> next; // of the row
+    for (std::size_t i = rows.size(); i-- > 0;) {
+        const auto& row = rows[i];
+        if (row.empty()) {
+            next.reset();
+            continue;
+        }
+        if (!next)
+            next = static_cast<std::size_t>(std::ranges::min_element(row, {}, &Place::cost) - row.begin());
+        const Place& place = row[*next];
+        chords[i] = {
+            {place.keys.begin(), place.keys.end()}, {place.whole.begin(), place.whole.end()}, place.is_among};
+        next = place.before;
+    }
+    return chords;
+}
+
+bool is_torn(std::span<const u8> keys) {
+    if (keys.size() < 2) return false;
+    const bool one_tone = std::ranges::all_of(keys, [&](u8 key) { return (key - keys[0]) % 12 == 0; });
+    return one_tone || std::ranges::adjacent_find(keys, [](u8 a, u8 b) { return b - a > 12; }) != keys.end();
 }
 
 u8 pick_key(u8 pitch_class, f32 target, const BandInstrument& instrument, std::span<const KeyRange> avoid) {

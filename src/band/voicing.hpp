@@ -24,6 +24,19 @@ struct VoicingRequest {
 /// From the lowest key up. Empty when the instrument cannot play the chord.
 std::vector<u8> voice_chord(const VoicingRequest& request);
 
+struct VoicedChord {
+    std::vector<u8> keys;  // from the lowest up; none when the instrument cannot play the chord
+    std::vector<u8> whole; // also those for which the learner's leave no room
+    bool is_among{};       // there was room only among the learner's keys
+};
+
+/// A row of chords, each beside the learner's keys if there is room: looking ahead, so that the hand need not
+/// leap later. What the requests name as previous does not matter.
+std::vector<VoicedChord> voice_chords(std::span<const VoicingRequest> requests);
+
+/// Whether what is left of a chord no longer sounds like one: a tone and its octave, or tones far apart.
+bool is_torn(std::span<const u8> keys);
+
 /// Two telling tones of the chord, for where the learner leaves no room for more. Empty when there is none at
 /// all.
 std::vector<u8> voice_pair(const VoicingRequest& request);

@@ -292,3 +292,18 @@ TEST(Voicing, TakesTheBestLyingKeys) {
     EXPECT_THAT(voice_chord({f, Tri, mid, wide, c_major, {}}), ElementsAre(60, 65, 69));
     EXPECT_THAT(voice_chord({c, Tri, mid, {"", 0, 61, 62}, {}, {}}), ElementsAre());
 }
+
+TEST(Voicing, LooksAheadInARowOfChords) {
+    const BandInstrument piano{"", 0, 45, 84};
+    const auto c = *parse_chord_symbol_with_bass("C"), f = *parse_chord_symbol_with_bass("F");
+    const KeyRange tune[] = {{57, 71}}, hands[] = {{45, 71}};
+    const VoicingRequest row[] = {{c, Voicing::Two, Register::Low, piano, {}, tune},
+                                  {f, Voicing::Two, Register::Low, piano, {}, hands},
+                                  {c, Voicing::Two, Register::Low, piano, {}, tune}};
+    EXPECT_THAT(voice_chord(row[0]), ElementsAre(52, 55)) << "alone it lies low";
+    const auto chords = voice_chords(row);
+    EXPECT_THAT(chords[0].keys, ElementsAre(72, 76));
+    EXPECT_THAT(chords[1].keys, ElementsAre(72, 77));
+    EXPECT_THAT(chords[2].keys, ElementsAre(72, 76));
+    EXPECT_FALSE(chords[1].is_among);
+}

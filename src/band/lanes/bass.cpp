@@ -38,6 +38,7 @@ class BassPlayer {
 public:
     explicit BassPlayer(const LanePart& part)
         : part_(part), plan_(part.plan), instrument_(part.instrument()), learner_(part.plan.long_notes),
+          strokes_(part.plan.request.player_notes),
           previous_key_((instrument_.lowest + instrument_.highest) / 2 - 2) {
         const int highest = std::max(instrument_.highest - reach_above(part.lane), instrument_.lowest + 11);
         roots_.highest = std::min(instrument_.highest, static_cast<u8>(highest));
@@ -98,14 +99,9 @@ private:
     /// The key itself, or another of the chord if it clashes with a long note of the learner's.
     int beside_the_tune(int key, u64 start, std::size_t chord) {
         const auto& held = learner_.during(start, start + plan_.request.ppqn / 4);
-        const auto is_clear = [&](int bass) {
-            for (int own = 0; own < 128; ++own)
-                if (held[static_cast<std::size_t>(own)] > 0 && clashes(bass, own)) return false;
-            return true;
-        };
         const int root = fold(degree_root(chord), instrument_);
         for (const int other : {key, chords_key_, root, degree_key(5, chord), degree_key(3, chord)})
-            if (is_clear(other)) return other;
+            if (!clashes_with(other, held)) return other;
         return key;
     }
 
@@ -155,7 +151,19 @@ private:
             key = in_scale(target + 1, plan_.key) ? target + 1 : target + 2;
         else if (draw < 0.8)
             key = from_below ? target - 1 : target + 1;
+        const auto& struck = strokes_.during(hit.start, hit.start + 1);
+        for (const int other : {key, target - 1, target + 1, target - 5})
+            if (!clashes_with(other, struck)) return fold(other, instrument_);
         return fold(key, instrument_);
+    }
+
+    /// Whether a walking line may rest there. A bare fifth leaves it the third and the seventh of the key.
+    bool stands(int key, std::size_t chord) const {
+        const BandChord& sounding = plan_.chords[chord];
+        const int above = (key + 12 - sounding.root) % 12;
+        return is_chord_tone(key, sounding) ||
+               (sounding.quality == ChordQuality::Power && in_scale(key, plan_.key) &&
+                (above == 3 || above == 4 || above == 10));
     }
 
     /// A step of a walking bass, on its way to the next chord.
@@ -169,18 +177,22 @@ private:
         const f32 from = static_cast<f32>(previous_key_);
         const f32 goal = from + (static_cast<f32>(root_key(has_next ? chord + 1 : chord)) - from) /
                                     static_cast<f32>(beats_left);
+        const bool is_passing = !stands(previous_key_, chord);
+        const auto& struck = strokes_.during(hit.start, hit.start + 1);
         int best = -1;
         f64 best_cost = std::numeric_limits<f64>::max();
         const int lowest = std::max<int>(instrument_.lowest, previous_key_ - 7);
         const int highest = std::min<int>(instrument_.highest, previous_key_ + 7);
         for (int key = lowest; key <= highest; ++key) {
-            const bool fits =
-                is_chord_tone(key, plan_.chords[chord]) || (hit.beat % 2 == 1 && in_scale(key, plan_.key));
+            const bool fits = stands(key, chord) || (hit.beat % 2 == 1 && in_scale(key, plan_.key));
             if (key == previous_key_ || !fits) continue;
+            // What lies between the tones of the chord only leads from one to the next.
+            const bool leaves_passing = is_passing && std::abs(key - previous_key_) > 2;
             // A line goes somewhere: it neither turns back to where it was nor changes its mind at each step.
             const bool turns = (key > previous_key_) != (previous_key_ > before_previous_);
-            const f64 cost = (key == before_previous_ ? 4 : 0) + (turns ? 2 : 0) +
-                             std::abs(static_cast<f32>(key) - goal) + 0.4 * std::abs(key - previous_key_) +
+            const f64 cost = (key == before_previous_ ? 6 : 0) + (turns ? 2 : 0) + (leaves_passing ? 3 : 0) +
+                             (clashes_with(key, struck) ? 8 : 0) + std::abs(static_cast<f32>(key) - goal) +
+                             0.4 * std::abs(key - previous_key_) +
                              3.5 * plan_.chance(Draw::Walk, static_cast<u64>(key), hit.start);
             if (cost >= best_cost) continue;
             best = key;
@@ -193,7 +205,7 @@ private:
     const BandPlan& plan_;
     const BandInstrument instrument_;
     BandInstrument roots_ = instrument_; // low enough for what the lane plays above them
-    SoundingKeys learner_;
+    SoundingKeys learner_, strokes_;     // their long notes, and all
     int previous_key_, before_previous_ = 0, chords_key_ = 0;
     int written_key_ = 0; // the note before, or what would have stood there
     std::optional<std::size_t> previous_chord_;

@@ -26,10 +26,11 @@ public:
                     std::ranges::find(plucked, instrument_.name) != std::end(plucked)),
           is_bare_(part.lane.voicing == Voicing::Pow || part.lane.voicing == Voicing::Oct),
           sixteenth_(part.plan.request.ppqn / 4), long_notes_(part.plan.long_notes),
-          all_notes_(part.plan.request.player_notes) {
+          all_notes_(part.plan.request.player_notes), strokes_(part.plan.request.player_notes) {
         // Lanes of one register spread out a little.
         const f64 draw = plan_.chance(Draw::ChordHeight, part.ordinal);
         centre_shift_ = static_cast<f32>(static_cast<f64>(part.ordinal % 3) * 1.5 + (draw - 0.5) * 5);
+        places_ = places();
     }
 
     /// Once for each chord that the hit lasts into.
@@ -45,50 +46,47 @@ public:
     }
 
 private:
-    VoicingRequest wish(std::size_t chord, std::span<const u8> previous,
+    VoicingRequest wish(std::size_t chord, std::span<const u8> previous, std::span<const KeyRange> avoid,
                         const std::bitset<128>& rough) const {
         return {plan_.chords[chord],
                 part_.lane.voicing,
                 part_.lane.reg,
                 instrument_,
                 previous,
-                avoid_,
+                avoid,
                 centre_shift_,
                 rough};
     }
 
-    /// Beside the learner's keys if there is room, else softly among them.
     bool voice(std::size_t chord) {
         if (chord == voiced_) return true;
-        avoid_ = part_.kept_free(chord);
-        const VoicingRequest beside = wish(chord, keys_, plan_.rough_keys[chord]);
-        std::vector<u8> whole = voice_chord(beside);
-        if (whole.empty()) return false;
-        keys_ = thinned(whole, beside);
-        is_among_ = keys_.empty();
-        if (is_among_) {
-            avoid_ = {};
-            keys_ = whole = voice_chord(wish(chord, keys_, {}));
-        }
-        chord_ = std::move(whole);
+        const VoicedChord& found = places_[chord];
+        if (found.keys.empty()) return false;
+        is_among_ = found.is_among;
+        avoid_ = is_among_ ? std::span<const KeyRange>{} : part_.kept_free(chord);
+        keys_ = found.keys;
+        chord_ = found.whole;
         voiced_ = chord;
         return true;
     }
 
-    /// What there is room for: where the whole chord has none, two tones of it may do.
-    std::vector<u8> thinned(std::vector<u8> keys, const VoicingRequest& request) const {
-        const std::size_t enough = std::min<std::size_t>(keys.size(), is_bare_ ? 1 : 2);
-        std::erase_if(keys, [&](u8 key) { return is_in_any(avoid_, key); });
-        const bool is_thin = keys.size() < enough;
-        if (!is_thin && !is_far(keys)) return keys;
-        auto pair = is_bare_ ? std::vector<u8>{} : voice_pair(request);
-        return is_thin || (!pair.empty() && !is_far(pair)) ? pair : keys;
-    }
-
-    /// Whether the hands would have to leap over the learner's.
-    bool is_far(const std::vector<u8>& keys) const {
-        const auto middle = [](const std::vector<u8>& all) { return (all.front() + all.back()) / 2; };
-        return !keys_.empty() && std::abs(middle(keys) - middle(keys_)) > 8;
+    /// Where to play each chord that the lane comes by.
+    std::vector<VoicedChord> places() const {
+        std::vector<VoicingRequest> requests;
+        std::vector<std::size_t> chords;
+        for (const LaneHit& hit : part_.hits)
+            for (std::size_t chord = plan_.chord_at(hit.start);
+                 chord < plan_.chords.size() &&
+                 (chord == plan_.chord_at(hit.start) || plan_.chords[chord].tick < hit.start + hit.length);
+                 ++chord) {
+                if (!chords.empty() && chord <= chords.back()) continue;
+                chords.push_back(chord);
+                requests.push_back(wish(chord, {}, part_.kept_free(chord), plan_.rough_keys[chord]));
+            }
+        std::vector<VoicedChord> places(plan_.chords.size());
+        std::vector<VoicedChord> found = voice_chords(requests);
+        for (std::size_t i = 0; i < chords.size(); ++i) places[chords[i]] = std::move(found[i]);
+        return places;
     }
 
     void strike(const LaneHit& hit, u64 tick, u64 length) {
@@ -103,8 +101,11 @@ private:
                              : symbol == 's' ? std::min(sixteenth_, length)
                                              : length * 94 / 100;
 
-        const std::bitset<128> taken = taken_keys(tick, tick + duration);
+        std::bitset<128> taken = taken_keys(tick, tick + duration);
         if (symbol >= '1' && symbol <= '8') {
+            const auto& struck = strokes_.during(tick, tick + 1);
+            for (int key = 0; key < 128; ++key)
+                if (clashes_with(key, struck)) taken.set(static_cast<std::size_t>(key));
             last_ = broken(static_cast<std::size_t>(symbol - '1'), taken);
             part_.add(tick, duration, last_, velocity, weight);
             return;
@@ -131,11 +132,11 @@ private:
         const auto is_taken = [&](u8 key) { return taken[key]; };
         std::vector<u8> keys = keys_;
         std::erase_if(keys, is_taken);
-        if (keys.size() >= std::min<std::size_t>(keys_.size(), is_bare_ ? 1 : 2)) return keys;
-        auto pair = is_bare_ ? std::vector<u8>{} : voice_pair(wish(voiced_, keys_, taken));
+        const bool is_enough = keys.size() >= std::min<std::size_t>(keys_.size(), is_bare_ ? 1 : 2);
+        if (is_enough && (is_bare_ || keys.size() == keys_.size() || !is_torn(keys))) return keys;
+        auto pair = is_bare_ ? std::vector<u8>{} : voice_pair(wish(voiced_, keys_, avoid_, taken));
         if (!pair.empty() && std::ranges::none_of(pair, is_taken)) return pair;
-        if (keys.empty()) keys.push_back(instead_of(keys_.back(), taken));
-        return keys;
+        return keys.empty() ? std::vector<u8>{instead_of(keys_.back(), taken)} : keys;
     }
 
     /// A single key of the chord; beyond the last it goes on an octave higher, if there is room. A broken
@@ -171,8 +172,9 @@ private:
     const BandInstrument instrument_;
     const bool held_, strummed_, is_bare_; // bare: with neither third nor seventh
     const u64 sixteenth_;
-    SoundingKeys long_notes_, all_notes_; // of the learner
+    SoundingKeys long_notes_, all_notes_, strokes_; // of the learner
     f32 centre_shift_;
+    std::vector<VoicedChord> places_; // of each chord
 
     std::size_t voiced_ = ~std::size_t{0}; // the chord that these are for:
     std::vector<u8> chord_, keys_;         // whole, and what there is room for

@@ -13,15 +13,10 @@ constexpr EnumTable<Register, f32> targets{{47, 58, 72}};
 /// A note that can lie under the chord and the learner's long notes: the tonic, else its fifth, else the
 /// chord's root.
 u8 drone_pitch(const BandChord& chord, BandKey key, const std::array<u32, 256>& held) {
-    const auto is_rough = [&](u8 pitch) {
-        for (int own = 0; own < 128; ++own)
-            if (held[static_cast<std::size_t>(own)] > 0 && clashes(pitch, own)) return true;
-        return false;
-    };
     for (const u8 interval : {0, 7}) {
         const u8 pitch = (key.tonic + interval) % 12;
         const bool is_beside = is_chord_tone(pitch + 1, chord) || is_chord_tone(pitch + 11, chord);
-        if ((is_chord_tone(pitch, chord) || !is_beside) && !is_rough(pitch)) return pitch;
+        if ((is_chord_tone(pitch, chord) || !is_beside) && !clashes_with(pitch, held)) return pitch;
     }
     return chord.root;
 }
