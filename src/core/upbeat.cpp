@@ -176,9 +176,23 @@ private:
     std::vector<Harmony> harmony_;
 };
 
+u64 bar_ticks(const SongScore& score, const TimeSigEvent& metre) {
+    return u64{4} * score.ppqn * metre.numerator / std::max<u8>(metre.denominator, 1);
+}
+
+/// Some programs write the upbeat as a bar in a metre of its own.
+u64 written_upbeat(const SongScore& score) {
+    const auto& metres = score.tempo_map.time_sigs;
+    if (metres.size() < 2) return 0;
+    const u64 first = bar_ticks(score, metres[0]), usual = bar_ticks(score, metres[1]);
+    const bool stays = metres.size() == 2 || metres[2].tick >= metres[1].tick + 2 * usual;
+    return metres[1].tick == first && first < usual && stays ? first : 0;
+}
+
 } // namespace
 
 u64 find_upbeat(const SongScore& score) {
+    if (const u64 upbeat = written_upbeat(score)) return upbeat;
     const auto& metres = score.tempo_map.time_sigs;
     // Whoever writes drums counts in whole bars.
     const bool has_drums = std::ranges::any_of(
@@ -192,9 +206,10 @@ u64 find_upbeat(const SongScore& score) {
 void set_upbeat(SongScore& score, u64 upbeat) {
     auto& metres = score.tempo_map.time_sigs;
     if (upbeat == 0 || metres.empty()) return;
-    TimeSigEvent again = metres.front();
-    again.tick = upbeat;
-    metres.insert(metres.begin() + 1, again);
+    if (metres.size() == 1 || metres[1].tick != upbeat) metres.insert(metres.begin() + 1, metres.front());
+    metres[1].tick = upbeat;
+    metres[0].numerator = metres[1].numerator;
+    metres[0].denominator = metres[1].denominator;
     u64 end = 0;
     for (const NoteEvent& note : score.notes) end = std::max(end, end_tick(note));
     score.measures = score.tempo_map.measures(end);

@@ -27,17 +27,13 @@ PlanMetre known(const TimeSigEvent& metre) {
     return is_known ? PlanMetre{metre.tick, metre.numerator, d} : PlanMetre{metre.tick, 4, 4};
 }
 
-/// A first measure shorter than the metre of the next ones: some programs give it one of its own.
+/// A first measure shorter than its metre.
 u64 upbeat_of(const SongScore& score) {
-    if (score.measures.size() < 3) return 0;
-    const MeasureMarker &first = score.measures[0], &second = score.measures[1], &third = score.measures[2];
-    const auto length = [&](const MeasureMarker& bar) {
-        return u64{4} * score.ppqn * bar.numerator / std::max<u8>(bar.denominator, 1);
-    };
-    const u64 written = second.start_tick - first.start_tick;
-    const bool is_short =
-        written < length(first) || (written < length(second) && length(second) == length(third));
-    return is_short ? second.start_tick : 0;
+    if (score.measures.size() < 2) return 0;
+    const MeasureMarker& first = score.measures[0];
+    const u64 length = score.measures[1].start_tick - first.start_tick;
+    return length * first.denominator < u64{4} * score.ppqn * first.numerator ? score.measures[1].start_tick
+                                                                              : 0;
 }
 
 /// Starts of the bars, and where the last one ends.

@@ -215,8 +215,9 @@ TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
         if (upbeat == 0) continue;
         score.tempo_map.time_sigs.front() = {0, static_cast<u8>(upbeat / 240), 8};
         finish_score(score);
-        EXPECT_EQ(arrange_piece(*Moods::built_in(), Piece{}, score, false).upbeat, upbeat)
-            << "in a metre of its own, as some programs write it";
+        EXPECT_EQ(find_upbeat(score), upbeat) << "in a metre of its own, as some programs write it";
+        set_upbeat(score, upbeat);
+        EXPECT_EQ(score.measures.front().numerator, score.measures.back().numerator);
     }
 }
 
