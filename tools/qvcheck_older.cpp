@@ -9,10 +9,15 @@
 #include "engine/simulated_player.hpp"
 
 #include <algorithm>
+#include <fmt/ranges.h>
 
 namespace zorv {
 
 namespace {
+
+constexpr std::string_view levels[] = {"Beginner",     "Elementary",         "Early Intermediate",
+                                       "Intermediate", "Upper Intermediate", "Advanced",
+                                       "Virtuoso"};
 
 /// The figures go by a plan. An older piece has none, only its bars.
 design::Variant whole(const SongScore& score) {
@@ -29,6 +34,7 @@ LessonDef as_lesson(const LibraryEntryDef& song) {
     lesson.title = song.title;
     lesson.instrument = song.instrument;
     lesson.tags = song.tags;
+    lesson.skill_level = song.skill_level;
     lesson.midi_rel_path = song.midi_rel_path;
     lesson.musicxml_rel_path = song.musicxml_rel_path;
     lesson.pass_threshold_pct = 70;
@@ -70,6 +76,9 @@ void OlderCheck::complain(std::string_view message) {
 void OlderCheck::piece(const LessonDef& lesson, const SongScore& written) {
     if (const auto [other, is_new] = ids_.try_emplace(lesson.id, file_); !is_new)
         complain(fmt::format("{}: {} was there before, in {}", file_, lesson.id, other->second));
+    if (std::ranges::find(levels, lesson.skill_level) == std::end(levels))
+        complain(fmt::format("{}: {}: unknown level '{}': {}", file_, lesson.id, lesson.skill_level,
+                             fmt::join(levels, ", ")));
     const auto midi = write_midi_bytes(written);
     if (!midi) return complain(fmt::format("{}: {}: {}", file_, lesson.id, midi.error().text()));
     const SongScore score = make_playable(lesson, written);
