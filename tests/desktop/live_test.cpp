@@ -105,6 +105,11 @@ TEST_F(Live, AKeyIsHeardShownAndPassedOn) {
     EXPECT_THAT(heard(), Contains(text_of(C::note_on(0, 60, 100)))) << "whatever the keyboard's channel";
     wait_until([&] { return is_passed_on({0x94, 60, 100}); });
 
+    midi->play("Piano", {0xB4, 64, 40});
+    wait_until([&] { return !state->live.input.held().sustain; }); // a foot that rests on the pedal
+
+    midi->play("Piano", {0xB4, 64, 127});
+    wait_until([&] { return state->live.input.held().sustain; });
     midi->play("Piano", {0xB4, 123, 0});
     wait_until([&] { return !state->live.input.held().sustain; });
     EXPECT_THAT(state->live.input.held().pitches, IsEmpty());

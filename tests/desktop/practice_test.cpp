@@ -5,6 +5,7 @@
 #include "engine/simulated_player.hpp"
 #include "live/live_input.hpp"
 #include "live/session_slot.hpp"
+#include "progress/course_standing.hpp"
 #include "progress/practice_record.hpp"
 
 #include <future>
@@ -52,6 +53,9 @@ struct Practice : ApiTest {
                            state->progress.store.list_attempts(ada, {}, 9)->size());
     }
 
+    const std::string demo = R"(,"config":{"mode":"demo_listen","hand_filter":"both","tempo_factor":1,
+        "metronome_enabled":true,"count_in_bars":0,"accompaniment_enabled":true,"pass_threshold_pct":75,
+        "wait_leeway_ms":300})";
     std::string ada = new_account();
 };
 
@@ -173,10 +177,17 @@ TEST_F(Practice, APlacementIsNoTake) {
     EXPECT_NE(play("u1_l1").find("replay"), nullptr);
 }
 
+TEST_F(Practice, WhoListensHasNotPlayedBadly) {
+    const auto form = [&] {
+        return course_standing(state->progress, ada, InstrumentKind::Piano).value().recent_form;
+    };
+    play("u1_l1");
+    const f64 before = form();
+    play("u1_l1", false, demo);
+    EXPECT_EQ(form(), before);
+}
+
 TEST_F(Practice, CountsFailedTriesButNoDemonstration) {
-    const std::string demo = R"(,"config":{"mode":"demo_listen","hand_filter":"both","tempo_factor":1,
-        "metronome_enabled":true,"count_in_bars":0,"accompaniment_enabled":true,"pass_threshold_pct":75,
-        "wait_leeway_ms":300})";
     EXPECT_EQ(play("u1_l1", false)["failed_tries"], json::Value(1));
     EXPECT_EQ(play("u1_l1", false, demo)["failed_tries"], json::Value(1));
     EXPECT_EQ(play("u1_l1", false)["failed_tries"], json::Value(2));
