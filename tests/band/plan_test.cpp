@@ -250,6 +250,16 @@ TEST(Bass, PlaysABoogieInOneLine) {
     EXPECT_THAT(line, ElementsAre(0, 4, 7, 9, 12, 9, 7, 4));
 }
 
+TEST(Bass, StaysOnARepeatedNote) {
+    BandRequest bossa = request("bossaband"); // 1- -5 5- -1
+    bossa.density = 1;
+    std::vector<int> line;
+    const auto band = render_band(bossa);
+    for (const BandEvent& event : band->events)
+        if (event.channel == bossa.channels[0] && event.tick < 1900) line.push_back(event.key - 36);
+    EXPECT_THAT(line, ElementsAre(0, -5, -5, 0));
+}
+
 TEST(Bass, WalksSomewhere) {
     BandRequest walking = request("jazz", 9);
     std::vector<int> line;

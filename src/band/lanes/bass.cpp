@@ -17,7 +17,8 @@ namespace {
 /// goes up to the third and down to the fifth, and on from there.
 int beside(int before, int interval) {
     const int below = interval - 12;
-    return below != before && std::abs(below - before) < std::abs(interval - before) ? below : interval;
+    const bool is_octave = interval == 12 && before == 0; // that is what it is written for
+    return !is_octave && std::abs(below - before) < std::abs(interval - before) ? below : interval;
 }
 
 /// How far a lane goes above its roots.
@@ -153,7 +154,7 @@ private:
             key = from_below ? target - 1 : target + 1;
         const auto& struck = strokes_.during(hit.start, hit.start + 1);
         for (const int other : {key, target - 1, target + 1, target - 5})
-            if (!clashes_with(other, struck)) return fold(other, instrument_);
+            if (fold(other, instrument_) == other && !clashes_with(other, struck)) return other;
         return fold(key, instrument_);
     }
 
