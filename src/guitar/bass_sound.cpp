@@ -57,7 +57,7 @@ std::vector<f64> continued(std::span<const f64> past, std::size_t count) {
 } // namespace
 
 bool BassPluck::measure(const ThinnedSignal& sound, const PluckRecord& pluck, f64 lowest_hz) {
-    constexpr f64 least_ms = 20, most_ms = 150;
+    constexpr f64 least_ms = 20, most_ms = 150, sure_ms = 70;
     rate = sound.rate();
     const auto count = [&](f64 ms) { return static_cast<u64>(ms * rate / 1000); };
     const u64 begin = sound.position_of(pluck.released) + count(1);
@@ -65,13 +65,10 @@ bool BassPluck::measure(const ThinnedSignal& sound, const PluckRecord& pluck, f6
     const auto now = sound.between(begin, begin + count(most_ms));
     samples.assign(now.begin(), now.end());
     if (std::exchange(touched_, pluck.touched) != pluck.touched) foresee(sound, pluck);
-    foresees = begin + samples.size() <= foreseen_from_ + foreseen_.size();
-    share = 1;
-    if (foresees) {
-        remove(std::span(foreseen_).subspan(begin - foreseen_from_, samples.size()));
-        share = energy(samples) / std::max(energy(now), 1e-14);
-    }
+    remove(std::span(foreseen_).subspan(begin - foreseen_from_, samples.size()));
     const std::span all(samples);
+    const std::size_t sure = std::min(samples.size(), count(sure_ms));
+    share = energy(all.first(sure)) / std::max(energy(now.first(sure)), 1e-14);
     const std::size_t third = samples.size() / 3;
     fall_db = level_db(all.first(third)) - level_db(all.last(third));
     pitch = bass_pitch(samples, rate, lowest_hz);
@@ -81,14 +78,14 @@ bool BassPluck::measure(const ThinnedSignal& sound, const PluckRecord& pluck, f6
 /// What would sound without the pluck.
 void BassPluck::foresee(const ThinnedSignal& sound, const PluckRecord& pluck) {
     constexpr f64 unnoticed_ms = 15, calming_ms = 8, least_ms = 60, most_ms = 300, foreseen_ms = 220;
+    constexpr f64 disturbed_ms = 150; // better than too little
     const auto count = [&](f64 ms) { return static_cast<u64>(ms * sound.rate() / 1000); };
     const u64 touched = sound.position_of(pluck.touched);
     foreseen_from_ = touched - std::min(touched, count(unnoticed_ms)); // a soft pluck begins earlier
-    const u64 calm_since = std::max(sound.position_of(pluck.undisturbed_since) + count(calming_ms),
-                                    foreseen_from_ - std::min(foreseen_from_, count(most_ms)));
-    foreseen_.clear();
-    if (foreseen_from_ > calm_since + count(least_ms))
-        foreseen_ = continued(sound.between(calm_since, foreseen_from_), count(foreseen_ms));
+    const auto before = [&](f64 ms) { return foreseen_from_ - std::min(foreseen_from_, count(ms)); };
+    u64 since = std::max(sound.position_of(pluck.undisturbed_since) + count(calming_ms), before(most_ms));
+    if (since > before(least_ms)) since = before(disturbed_ms);
+    foreseen_ = continued(sound.between(since, foreseen_from_), count(foreseen_ms));
 }
 
 /// An old note may also fade, even at once, but neither turn nor grow.

@@ -13,10 +13,9 @@ public:
     /// False when there is too little sound yet.
     bool measure(const ThinnedSignal& sound, const PluckRecord& pluck, f64 lowest_hz);
 
-    bool foresees = false; // else what rang before is in it, too
     std::vector<f64> samples;
     f64 rate = 0;
-    f64 share = 1;   // of the whole sound
+    f64 share = 1;   // of the whole sound, at first: what is foreseen strays with time
     f64 fall_db = 0; // from its beginning to its end
     std::optional<PitchEstimate> pitch;
 
@@ -25,7 +24,7 @@ private:
     void remove(std::span<const f64> old);
 
     std::optional<u64> touched_; // the pluck that the following is for
-    std::vector<f64> foreseen_;  // how the strings that rang before would go on; empty when it is too soon
+    std::vector<f64> foreseen_;  // how the strings that rang before would go on
     u64 foreseen_from_ = 0;
 
     RealFft transform_{1024};

@@ -1,5 +1,6 @@
 #include "guitar/matcher.hpp"
 
+#include "base/biquad.hpp"
 #include "core/note_names.hpp"
 #include "guitar/bass_pitch.hpp"
 #include "guitar/judge_bass.hpp"
@@ -131,7 +132,9 @@ public:
 
     void follow(const GuitarDetection& now, Forgiveness forgiveness) override {
         signal_.push(now.raw);
-        low_signal_.push(now.raw);
+        std::array<f64, string_hop> strings;
+        std::ranges::transform(now.raw, strings.begin(), std::ref(without_thump_));
+        low_signal_.push(strings);
         measured_.forget();
         finder.follow(now.time_ms, now.raw, signal_, bass_params(forgiveness).onset_strength_db,
                       clear_note());
@@ -149,7 +152,7 @@ public:
     Hearing judge(const PluckRecord& pluck, std::span<const u8> pitches, std::span<const u8> ringing,
                   Forgiveness forgiveness) override {
         const BassPluck* sound = measured_(pluck, low_signal_, lowest_hz_);
-        return sound ? judge_bass_note(*sound, finder, pluck, pitches[0], ringing, lowest_hz_,
+        return sound ? judge_bass_note(*sound, pluck.strength_db, pitches[0], ringing, lowest_hz_,
                                        bass_params(forgiveness))
                      : Hearing{};
     }
@@ -161,6 +164,9 @@ public:
 
 private:
     const f64 lowest_hz_;
+    // The body of a double bass rings as loud as the lowest partial of its strings, and for as long as a note
+    // is judged.
+    Biquad without_thump_ = Biquad::high_pass(200, 0.5, string_rate);
     ThinnedSignal signal_{4300, 4}, low_signal_{900, 16};
     Measured<BassPluck> measured_;
 };
@@ -271,8 +277,9 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
 /// A note reached without a pluck: hammered on, pulled off or slid to.
 std::optional<f64> StringMatcher::slurred_at(u8 note) const {
     if (run_.note != note || run_.hops < ear_->rules.slur_hops || !ended_ || ended_->note == note) return {};
-    const int up = note - ended_->note;
-    if (up == 12 || up == 19 || up == 24) return {}; // partials of the old note
+    int up = note - ended_->note;
+    if (instrument_ == InstrumentKind::Bass) up = std::abs(up); // deep notes are misread both ways
+    if (up == 12 || up == 19 || up == 24) return {};            // partials of the old note
     const f64 last_onset_ms = ear_->finder.plucks.empty() ? -infinity : ear_->finder.plucks.back().time_ms;
     if (run_.since_ms - ended_->time_ms >= ear_->rules.slur_gap_ms || run_.since_ms <= played_until_ms_)
         return {};

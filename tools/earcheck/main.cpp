@@ -24,7 +24,8 @@ names what can't be passed and where a lesson stands still. Three instruments ta
   --takes N         of each, one by default
   --notes           names each note that was not heard as it was played
   --threads N
-earcheck --drills   strums from 8 to 60 ms a string, chords mistaken for their neighbours, and arpeggios
+earcheck --drills [DRILL…]   strums from 8 to 60 ms a string, chords mistaken for their neighbours, arpeggios,
+                    and a bass line, right and mistaken
 Sampled instruments need the packages fluid-soundfont-gm and timgm6mb-soundfont.
 )";
 
@@ -137,9 +138,11 @@ int play_course(const Options& options) {
 
 /// In percent of the notes or steps.
 int play_drills(const Options& options) {
-    const Piece right = chords(), mistaken = mistaken_chords(), picked = arpeggios();
+    const Piece right = chords(), mistaken = mistaken_chords(), picked = arpeggios(), bass = bass_line(),
+                mistaken_bass = mistaken_bass_line();
     std::vector<Trial> trials;
     const auto add = [&](const Piece& piece, Learner learner) {
+        if (!options.ids.empty() && std::ranges::count(options.ids, piece.id) == 0) return;
         for (learner.seed = 1; learner.seed <= options.takes; ++learner.seed)
             for (const auto mode : {PracticeMode::WaitForNotes, PracticeMode::Continuous})
                 trials.push_back({&piece, mode, learner});
@@ -154,6 +157,8 @@ int play_drills(const Options& options) {
                                  .strums_up = up,
                                  .patience = piece == &right ? 8 : 1});
         add(picked, {.instrument = instrument});
+        add(bass, {.instrument = instrument});
+        add(mistaken_bass, {.instrument = instrument, .patience = 1});
     }
     const auto results = play_all(trials, options.threads);
 
@@ -165,8 +170,9 @@ int play_drills(const Options& options) {
         if (!results[i]) continue;
         const auto& [piece, mode, learner] = trials[i];
         const Played& played = *results[i];
-        Row& row = rows[{learner.instrument, piece->id, piece == &picked ? 0 : learner.strum_to_ms / 1.1,
-                         learner.strums_up}];
+        Row& row =
+            rows[{learner.instrument, piece->id,
+                  piece == &right || piece == &mistaken ? learner.strum_to_ms / 1.1 : 0, learner.strums_up}];
         if (mode == PracticeMode::WaitForNotes) {
             row.steps += static_cast<f64>(played.steps);
             row.at_once += static_cast<f64>(played.at_once);
@@ -181,11 +187,11 @@ int play_drills(const Options& options) {
                            learner.strum_to_ms / 1.1, learner.strums_up ? "up" : "down",
                            mode == PracticeMode::Continuous ? "in time" : "waiting", fault);
     }
-    fmt::print("{:<14}{:<11}{:>3}{:>6}{:>16}{:>16}{:>8}\n", "instrument", "drill", "ms", "", "taken, waiting",
+    fmt::print("{:<14}{:<14}{:>3}{:>6}{:>16}{:>16}{:>8}\n", "instrument", "drill", "ms", "", "taken, waiting",
                "taken, in time", "wrong");
     for (const auto& [key, row] : rows) {
         const auto& [instrument, drill, apart_ms, up] = key;
-        fmt::print("{:<14}{:<11}{:>3.0f}{:>6}{:>15.1f}%{:>15.1f}%{:>8}\n", instrument, drill, apart_ms,
+        fmt::print("{:<14}{:<14}{:>3.0f}{:>6}{:>15.1f}%{:>15.1f}%{:>8}\n", instrument, drill, apart_ms,
                    apart_ms == 0 ? ""
                    : up          ? "up"
                                  : "down",
