@@ -6,7 +6,7 @@
 
 namespace zorv {
 
-using test::Stroke, test::Touch, test::PlayedStep, test::listen;
+using test::Stroke, test::StringSound, test::Touch, test::PlayedStep, test::listen;
 using Kind = MatcherEvent::Kind;
 using testing::ElementsAre, testing::IsEmpty;
 
@@ -111,6 +111,15 @@ TEST(StringMatcher, NamesAWrongNoteOnlyWhenItIsCertain) {
                 heard.insert(heard.end(), event.notes.begin(), event.notes.end());
         EXPECT_EQ(heard, named) << what;
     }
+}
+
+TEST(StringMatcher, HearsADoubleBassThroughTheThumpOfItsBody) {
+    const StringSound double_bass{.instrument = bass, .thump_hz = 47};
+    const std::vector<Stroke> strokes = {{500, 0, 28}, {900, 1, 33}, {1300, 1, 33}, {1700, 2, 41}};
+    const std::vector<PlayedStep> right = {{500, {28}}, {900, {33}}, {1300, {33}}, {1700, {41}}},
+                                  wrong = {{500, {40}}, {900, {34}}, {1300, {45}}, {1700, {36}}};
+    EXPECT_THAT(taken(listen(double_bass, strokes, 2200, right)), ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(taken(listen(double_bass, strokes, 2200, wrong)), IsEmpty());
 }
 
 TEST(StringMatcher, TakesAStrummedChordButNotAnother) {

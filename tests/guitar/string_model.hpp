@@ -33,6 +33,7 @@ struct StringSound {
     f64 hum_db = -68, noise_db = -75;
     f64 level = 0.12;
     f64 thin_below_hz = 0; // what is lower hardly reaches the pickup
+    f64 thump_hz = 0;      // of a large body, louder than the string's lowest partial
 };
 
 class StringModel {
@@ -121,6 +122,7 @@ private:
         for (const Partial& partial : string.partials) old_energy += std::norm(partial.state);
         const f64 force = slur ? std::max(0.35 * stroke.force, 0.6 * std::sqrt(old_energy)) : stroke.force;
         string.partials.clear();
+        if (sound_.thump_hz > 0) thump_ += force;
         for (int h = 1; h <= 40; ++h) {
             const f64 partial_hz = hz * h * std::sqrt(1 + string.stiffness * h * h);
             if (partial_hz > (sound_.acoustic ? 7000 : 5500)) break;
@@ -166,6 +168,8 @@ private:
                 string.noise *= string.noise_kept;
             }
         }
+        thump_ *= std::polar(std::exp(-1 / (0.15 * rate)), 2 * std::numbers::pi * sound_.thump_hz / rate);
+        sum += thump_.imag();
         if (sound_.acoustic) {
             const f64 dry = sum;
             for (Resonance& body : body_) {
@@ -189,6 +193,7 @@ private:
     f64 pickup_;
     std::array<String, 6> strings_{};
     std::array<Resonance, 4> body_{};
+    std::complex<f64> thump_;
 };
 
 } // namespace zorv::test
