@@ -29,13 +29,22 @@ template <class T> void keep_last(std::vector<T>& list, std::size_t count) {
     if (list.size() > count) list.erase(list.begin(), list.end() - static_cast<std::ptrdiff_t>(count));
 }
 
-/// A good wave is one of which 85 % succeed. It takes this much of the notes, and of the credit for their
-/// timing; keys too many cost the rest. Who hits a note has most of its credit: there the bar is higher.
-constexpr f64 good_wave = 0.85, good_notes = 0.93, good_timing = 0.95;
+constexpr f64 scale = 150; // of difficulty: how much harder a piece is for which the odds fall to a third
+f64 odds(f64 share) { return scale * std::log(share / (1 - share)); }
+
+/// A piece is as hard as a learner is good when they get this much of its notes, and of the credit for their
+/// timing. That would be no pleasure: in a good wave 85 % succeed, which takes more of each, for keys too
+/// many cost some. Who hits a note at all has most of its credit.
+struct Side {
+    f64 at_own_level, in_good_wave;
+    f64 ease() const { return odds(in_good_wave) - odds(at_own_level); }
+};
+constexpr Side right_notes{0.85, 0.93}, good_timing{0.94, 0.95};
+constexpr f64 good_wave = 0.85;
 
 /// The better known a learner is, the less one wave can change.
-void learn(f64& offset, u32& evidence, f64 above_piece, f64 good, f64 accuracy, f64 weight) {
-    const f64 expected = 1 / (1 + std::exp(-(above_piece + offset) / 150) * (1 - good) / good);
+void learn(f64& offset, u32& evidence, f64 above_piece, const Side& side, f64 accuracy, f64 weight) {
+    const f64 expected = 1 / (1 + std::exp(-(above_piece + offset + odds(side.at_own_level)) / scale));
     const f64 pace = std::max(420 / (1 + 0.12 * evidence), 170.0);
     const f64 step = std::clamp(pace * weight * (accuracy / 100 - expected), -110.0, 110.0);
     offset = std::clamp(offset + step, -350.0, 450.0);
@@ -86,16 +95,20 @@ WaveEvidence evidence_of(const PracticeSession& session) {
 }
 
 WaveEvidence evidence_of(f64 accuracy_pct) {
-    const auto side = [&](f64 good) {
-        return 100 * std::pow(accuracy_pct / 100, std::log(good) / std::log(good_wave));
+    const auto share = [&](const Side& side) {
+        return 100 * std::pow(accuracy_pct / 100, std::log(side.in_good_wave) / std::log(good_wave));
     };
-    return {side(good_notes), side(good_timing), accuracy_pct};
+    return {share(right_notes), share(good_timing), accuracy_pct};
+}
+
+PieceDifficulty LearnerState::at_ease(f64 rating) const {
+    return {rating + pitch_offset - right_notes.ease(), rating + rhythm_offset - good_timing.ease()};
 }
 
 void LearnerState::record(f64 rating, PieceDifficulty difficulty, const WaveEvidence& evidence) {
     const auto& rhythm = evidence.rhythm_accuracy;
     const f64 overall = evidence.overall_accuracy;
-    learn(pitch_offset, pitch_evidence, rating - difficulty.pitch, good_notes, evidence.pitch_accuracy,
+    learn(pitch_offset, pitch_evidence, rating - difficulty.pitch, right_notes, evidence.pitch_accuracy,
           rhythm ? 1 : 0.5);
     if (rhythm) learn(rhythm_offset, rhythm_evidence, rating - difficulty.rhythm, good_timing, *rhythm, 1);
     recent.push_back(rhythm ? overall : std::max((evidence.pitch_accuracy + overall) / 2, overall));

@@ -39,8 +39,8 @@ struct LearnerState {
     std::vector<u64> fingerprints{};       // at most 400
     std::vector<PracticeStyle> styles{};   // at most 6
 
-    /// Of which pieces they master 85 %.
-    PieceDifficulty level(f64 rating) const { return {rating + pitch_offset, rating + rhythm_offset}; }
+    /// The pieces of which 85 % succeed. They are easier than the learner is good.
+    PieceDifficulty at_ease(f64 rating) const;
     /// The difficulty is that of the piece as it was played.
     void record(f64 rating, PieceDifficulty difficulty, const WaveEvidence& evidence);
     void remember(std::span<const u64> heard, PracticeStyle style, bool was_stretch);

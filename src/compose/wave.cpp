@@ -21,7 +21,7 @@ LearnerState learner_of(const WaveRequest& request, f64 rating) {
     LearnerState learner;
     for (const f64 accuracy : request.recent_accuracies)
         if (std::isfinite(accuracy))
-            learner.record(rating, learner.level(rating), evidence_of(std::clamp(accuracy, 0.0, 100.0)));
+            learner.record(rating, learner.at_ease(rating), evidence_of(std::clamp(accuracy, 0.0, 100.0)));
     return learner;
 }
 
@@ -41,7 +41,7 @@ f64 mean(PieceDifficulty difficulty) { return (difficulty.pitch + difficulty.rhy
 
 /// How easy and how hard pieces for these skills can be.
 struct Reach {
-    f64 easiest_notes = 850, hardest_notes = 2100, hardest_rhythm = 2100;
+    f64 easiest_notes = 830, hardest_notes = 2100, hardest_rhythm = 2100;
 };
 Reach reach_of(InstrumentKind instrument, SkillSet skills) {
     Reach reach;
@@ -56,12 +56,17 @@ Reach reach_of(InstrumentKind instrument, SkillSet skills) {
     return reach;
 }
 
+/// Towards the easiest there is the steps grow small, but don't end: who does well there gets a little more.
+f64 above_easiest(f64 wish, f64 easiest) {
+    return std::max(wish, easiest + std::max(wish - easiest + 120, 0.0) / 4);
+}
+
 /// The piece that comes nearest to this. Of what its notes ask more than they should, the rhythm makes up for
 /// half: all of it would leave nothing but long notes.
 PieceDifficulty within(const Reach& reach, PieceDifficulty wish) {
     constexpr f64 widest_gap = 160; // a busy rhythm makes any notes harder
     const f64 least = std::max(wish.pitch, (wish.pitch + wish.rhythm - widest_gap) / 2);
-    const f64 notes = std::clamp(least, reach.easiest_notes, reach.hardest_notes);
+    const f64 notes = std::min(above_easiest(least, reach.easiest_notes), reach.hardest_notes);
     const f64 excess = std::max(notes - wish.pitch, 0.0);
     return {notes, std::clamp(wish.rhythm - excess / 2, 850.0, reach.hardest_rhythm)};
 }
@@ -82,8 +87,9 @@ struct Plan {
 };
 
 Plan plan_for(u32 number, f64 rating, const LearnerState& learner) {
-    Plan plan{learner.level(rating)};
-    plan.skill = std::min(mean(plan.level), rating + 5.0 * learner.pitch_evidence);
+    Plan plan{learner.at_ease(rating)};
+    plan.skill =
+        rating + std::min((learner.pitch_offset + learner.rhythm_offset) / 2, 5.0 * learner.pitch_evidence);
     const auto accuracy = rolling_accuracy(learner.recent);
     plan.recovers = accuracy && (learner.recent.back() < 70 || *accuracy < 76);
     if (plan.recovers)
@@ -222,7 +228,7 @@ Wave plan_wave(const WaveRequest& request) {
     Wave wave{.piece = compose_piece(wanted, heard)};
     const PieceDifficulty difficulty = piece_difficulty(wave.piece.score);
     // With few skills there are few pieces: this one may be easier or harder than planned.
-    const PieceDifficulty level = learner.level(rating);
+    const PieceDifficulty level = learner.at_ease(rating);
     const f64 raised = plan.stretch == StretchKind::Reading ? difficulty.pitch - usual.pitch
                                                             : difficulty.rhythm - usual.rhythm;
     const bool stretches = plan.stretch && raised > 30;

@@ -50,11 +50,11 @@ TEST(Wave, LetsNobodyFailForLong) {
         request.learner = {.pitch_offset = pitch_offset, .recent = std::move(recent)};
         return plan_wave(request).info.recommended_pass_pct;
     };
-    EXPECT_EQ(passes(0, {85, 85}), 75);
-    EXPECT_EQ(passes(-130, {85, 85}), 60) << "there is nothing easier";
-    EXPECT_EQ(passes(0, {85, 50}), 68);
-    EXPECT_EQ(passes(0, {60, 62}), 52) << "a little progress is enough";
-    EXPECT_EQ(passes(0, {0, 0}), 40);
+    EXPECT_EQ(passes(130, {85, 85}), 75);
+    EXPECT_EQ(passes(0, {85, 85}), 60) << "there is nothing easier";
+    EXPECT_EQ(passes(130, {85, 50}), 68);
+    EXPECT_EQ(passes(130, {60, 62}), 52) << "about as well as the last time";
+    EXPECT_EQ(passes(130, {0, 0}), 40);
 }
 
 TEST(Wave, WantsNothingThatIsStillToBeTaught) {
@@ -148,17 +148,17 @@ TEST(LearnerState, TellsLateNotesFromWrongOnes) {
     LearnerState once;
     once.record(1000, {1000, 1000}, {80, {}, 80, {{60, 2, 1}}});
     EXPECT_THAT(once.weak_pitches, IsEmpty()) << "one slip is no weakness";
-    EXPECT_NEAR(once.pitch_offset, -27.3, 1e-9) << "half as much as with a beat";
+    EXPECT_NEAR(once.pitch_offset, -10.5, 1e-9) << "half as much as with a beat";
 }
 
 TEST(LearnerState, StaysWhereNotesAndTimingMakeEightyFivePercent) {
     LearnerState learner;
-    learner.record(1000, {1000, 1000}, evidence_of(85));
+    learner.record(1000, learner.at_ease(1000), evidence_of(85));
     EXPECT_NEAR(learner.pitch_offset, 0, 1e-9);
     EXPECT_NEAR(learner.rhythm_offset, 0, 1e-9);
-    learner.record(1000, {1000, 1000}, {0, {}, 0});
+    learner.record(1000, {1000, 1000}, {0, 0, 0});
     EXPECT_EQ(learner.pitch_offset, -110) << "one wave cannot tell more";
-    EXPECT_EQ(learner.rhythm_evidence, 1u);
+    EXPECT_EQ(learner.rhythm_evidence, 2u);
 }
 
 } // namespace
