@@ -15,7 +15,9 @@ namespace {
 constexpr std::size_t most_targets = 3, most_plucks = 3;
 constexpr f64 reported_ms = 4000; // is remembered so long
 constexpr f64 spent_after_note_ms = 85, spent_after_chord_ms = 95;
-constexpr f64 early_ms = 120; // before a step is due to be played, nothing is meant for it
+// Since a step is among the targets: what was struck before is not meant for it, least of all while an
+// earlier step is open.
+constexpr f64 meant_after_ms = -120, meant_after_open_ms = 80;
 constexpr f64 infinity = std::numeric_limits<f64>::infinity();
 
 /// What was measured of a pluck serves all targets of a hop.
@@ -248,8 +250,8 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
         played_step_ = target.first_index;
         return MatcherEvent{MatcherEvent::Kind::target_played, target.pitches, onset_ms, cents};
     };
-    const f64 expected_since_ms =
-        std::ranges::find(seen_, target.first_index, &Seen::step)->since_ms - early_ms;
+    const f64 expected_since_ms = std::ranges::find(seen_, target.first_index, &Seen::step)->since_ms +
+                                  (place == 0 ? meant_after_ms : meant_after_open_ms);
     if (target.scratched) {
         const auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
         return plucks.empty() ? std::nullopt : std::optional(played(plucks.back()->first.touched_ms, 0));

@@ -249,6 +249,7 @@ TEST(StringMatcher, ReportsEachStrokeOnceAndForItsOwnStep) {
          {{500, 3, 57}},
          {{500, {50}}, {900, {57}}},
          {{named, 57}}},
+        {"the next step's note while this one is open", {{500, 3, 57}}, {{500, {50}}, {640, {57}}}, {}},
         {"a right note that rings on", {{500, 3, 57}}, {{500, {57}}, {900, {57}}}, {{taken, 57}}},
         {"a string that is heard again when another one is damped",
          {{500, 3, 57}, {850, 5, 67}, {1150, 5, 67, Touch::stop}},
