@@ -217,6 +217,12 @@ struct Place {
     bool is_among{};
 };
 
+/// Deep chords are dark, and in the way of the bass.
+f32 darkness(const Keys& keys) {
+    constexpr int bright = 50;
+    return 0.8f * static_cast<f32>(std::max(bright - keys.front(), 0));
+}
+
 std::vector<Place> places_for(const VoicingRequest& request) {
     constexpr std::size_t most = 16;
     constexpr f32 missing = 5, pair = 3; // for each tone without room; for a chord of two
@@ -245,6 +251,7 @@ std::vector<Place> places_for(const VoicingRequest& request) {
             places.push_back({keys, keys, cost_of_place(keys, among), 0, true});
         });
     }
+    for (Place& place : places) place.cost += darkness(place.keys);
     std::ranges::stable_sort(places, {}, &Place::cost);
     places.resize(std::min(places.size(), most));
     return places;
@@ -283,7 +290,10 @@ std::vector<VoicedChord> voice_chords(std::span<const VoicingRequest> requests) 
         const std::vector<Place>* before = rows.empty() ? nullptr : &rows.back();
         for (Place& place : places) {
             f32 least = std::numeric_limits<f32>::max();
-            if (!before || before->empty()) least = 0.5f * distance_from_centre(place.keys, request);
+            if (!before && !request.previous.empty())
+                least = cost_of_move(request.previous, place.keys, request.voicing);
+            else if (!before || before->empty())
+                least = 0.5f * distance_from_centre(place.keys, request);
             for (std::size_t i = 0; before && i < before->size(); ++i) {
                 const Place& from = (*before)[i];
                 const f32 cost = from.cost + cost_of_move(from.keys, place.keys, request.voicing);

@@ -31,7 +31,7 @@ struct VoicedChord {
 };
 
 /// A row of chords, each beside the learner's keys if there is room: looking ahead, so that the hand need not
-/// leap later. What the requests name as previous does not matter.
+/// leap later. Only the first may name what was played before.
 std::vector<VoicedChord> voice_chords(std::span<const VoicingRequest> requests);
 
 /// Whether what is left of a chord no longer sounds like one: a tone and its octave, or tones far apart.

@@ -67,10 +67,20 @@ private:
     }
 
     void play_chord() {
-        const auto last = last_key();
-        const std::vector<u8> previous(last ? 1 : 0, last.value_or(0));
-        auto keys = voice_chord({chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(), previous,
-                                 part_.kept_free(chord_), 0, rough_});
+        const std::vector<u8> previous = last_keys();
+        const auto hands = part_.kept_free(chord_);
+        std::vector<KeyRange> avoid(hands.begin(), hands.end());
+        for (u8 key = 0; key < rough_.size(); ++key)
+            if (rough_[key]) avoid.push_back({key, key});
+        VoicingRequest request{chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(), previous,
+                               avoid};
+        const VoicedChord beside = voice_chords({&request, 1}).front();
+        std::vector<u8> keys = beside.keys;
+        if (beside.is_among) { // as little among the learner's keys as can be
+            request.avoid = hands;
+            request.rough = rough_;
+            keys = voice_chord(request);
+        }
         const auto leave_out = [&](auto is_bad, std::size_t enough) {
             const auto good = keys.size() - static_cast<std::size_t>(std::ranges::count_if(keys, is_bad));
             if (good >= enough) std::erase_if(keys, is_bad);
@@ -98,6 +108,21 @@ private:
     u8 pick(u8 pitch_class, u8 otherwise) const {
         return pick_key(pitch_class, last_key().value_or(otherwise), part_.instrument(),
                         part_.kept_free(chord_));
+    }
+
+    /// Of the lane's last stroke.
+    std::vector<u8> last_keys() const {
+        std::vector<u8> keys;
+        u64 tick = 0;
+        const auto& notes = part_.ensemble.notes;
+        for (auto note = notes.rbegin(); note != notes.rend() && note->group == part_.ordinal; ++note) {
+            if (note->tick < tick) continue;
+            if (note->tick > tick) keys.clear();
+            tick = note->tick;
+            keys.push_back(note->key);
+        }
+        std::ranges::sort(keys);
+        return keys;
     }
 
     std::optional<u8> last_key() const {
