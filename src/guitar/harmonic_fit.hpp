@@ -11,6 +11,8 @@ namespace zorv {
 
 class HarmonicFit {
 public:
+    static constexpr f64 highest_hz = 850; // partials up to there are told apart
+
     HarmonicFit(std::span<const f64> samples, f64 rate);
 
     /// The share of the energy, 0 to 1, that these fundamentals and their partials explain together.

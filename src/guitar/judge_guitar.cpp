@@ -14,9 +14,9 @@ namespace {
 
 constexpr f64 infinity = std::numeric_limits<f64>::infinity();
 constexpr EnumTable<Forgiveness, GuitarParams> params_of{{
-    {2.8, 2.8, 0.48, 58, true, 0.5, 0.4, 70, 0.88, 2.2, 0.4, 0.12},
-    {3.0, 3.2, 0.58, 45, false, 0.58, 0.5, infinity, 1.0, 1.4, 0.25, 0.08},
-    {3.2, 4.2, 0.68, 45, false, 0.68, 0.65, infinity, 1.0, 1.0, 0.2, 0.05},
+    {2.8, 2.8, 0.48, 58, true, 0.5, 0.4, 1.3},
+    {3.0, 3.2, 0.58, 45, false, 0.58, 0.25, 1.0},
+    {3.2, 4.2, 0.68, 45, false, 0.68, 0.2, 0.7},
 }};
 
 f64 cents_between(f64 hz, f64 other_hz) { return 1200 * std::log2(hz / other_hz); }
@@ -168,20 +168,7 @@ namespace {
 
 using Classes = std::bitset<12>;
 
-/// One note of a chord, as its own partials and those a semitone off tell of it.
-struct Tone {
-    u8 pitch_class;
-    f64 hz;
-    f64 own = 0, neighbour = 0, shared_root = 0;
-    bool distinct = false; // it has low partials of its own
-    bool off = false;      // a whole row of partials lies a semitone off
-};
-
-bool is_chord_partial(f64 hz, f64 fundamental_hz) {
-    return partial_of(hz, fundamental_hz, 8, 45).harmonic > 0;
-}
-
-/// Holds a chord against what sounds since a pluck.
+/// Holds a chord against what sounds since a strum.
 class ChordJudge {
 public:
     ChordJudge(const PluckSpectra& spectra, std::span<const u8> pitches, const GuitarParams& params)
@@ -190,33 +177,51 @@ public:
             tones_.push_back({static_cast<u8>(pitch % 12), midi_to_frequency(pitch)});
             chord_.set(pitch % 12);
         }
+        for (const Tone& tone : tones_)
+            for (int h = 1; h <= 6 && h * tone.hz <= HarmonicFit::highest_hz; ++h)
+                if (h * tone.hz >= lowest_sure_hz && owners(h * tone.hz).count() == 1)
+                    distinct_.set(tone.pitch_class);
         measure_energy();
     }
 
-    bool is_played(const PluckFinder& finder, const PluckRecord& pluck) {
-        if (chord_share_ < params_.chord_share) return false;
-        if (!is_new_) return is_strummed_again(finder, pluck) && is_heard();
-        if (is_heard()) return true;
-        // Struck again soon: strings that rang already are no news, but belong to it.
-        if (!is_strummed()) return false;
-        is_new_ = false;
-        return is_heard();
+    bool is_played(const PluckFinder& finder, const PluckRecord& pluck) const {
+        return chord_share_ >= params_.chord_share &&
+               (is_new_ ? is_strummed() : is_strummed_again(finder, pluck)) && !has_foreign_note() &&
+               fits_best();
     }
 
-    f64 cents() const { return cents_weight_ > 0 ? cents_sum_ / cents_weight_ : 0; }
+    /// By the partials that only one of its notes has.
+    f64 cents() const {
+        f64 sum = 0, weight = 0;
+        for (const Peak& peak : spectra_.peaks) {
+            if (owners(peak.hz).count() != 1) continue;
+            for (const Tone& tone : tones_)
+                if (const auto [h, cents] = chord_partial(peak.hz, tone.hz); h > 0 && h <= 5) {
+                    sum += cents * peak.magnitude;
+                    weight += peak.magnitude;
+                }
+        }
+        return weight > 0 ? sum / weight : 0;
+    }
 
 private:
     using Peak = PluckSpectra::Peak;
-    static constexpr f64 highest_hz = 1500, highest_harmonic_hz = 2200;
+    struct Tone {
+        u8 pitch_class;
+        f64 hz;
+    };
+    static constexpr f64 highest_hz = 1500;
     static constexpr f64 lowest_sure_hz = 130; // many guitars hardly sound what is lower
 
-    bool belongs(f64 hz) const {
-        return std::ranges::any_of(tones_, [&](const Tone& tone) { return is_chord_partial(hz, tone.hz); });
+    static PartialMatch chord_partial(f64 hz, f64 fundamental_hz) {
+        return partial_of(hz, fundamental_hz, 8, 45);
     }
-    f64 evidence(const Peak& peak) const { return is_new_ ? peak.novelty : peak.magnitude; }
-    /// What still fades away of the chord before is none of this one's tones.
-    f64 struck(const Peak& peak) const {
-        return is_new_ && spectra_.foresees ? peak.novelty : peak.magnitude;
+    /// The notes that have such a partial.
+    Classes owners(f64 hz) const {
+        Classes classes;
+        for (const Tone& tone : tones_)
+            if (chord_partial(hz, tone.hz).harmonic) classes.set(tone.pitch_class);
+        return classes;
     }
 
     void measure_energy() {
@@ -228,7 +233,7 @@ private:
             all_new += novelty * novelty;
             change += std::abs(magnitude - before);
             level += std::max(magnitude, before);
-            if (!belongs(hz)) continue;
+            if (owners(hz).none()) continue;
             own += magnitude * magnitude;
             own_new += novelty * novelty;
         }
@@ -245,158 +250,74 @@ private:
                finder.level_db() >= pluck.highest_before_db - 15 && changed_ >= needed;
     }
 
-    bool is_heard() {
-        heard_ = distinct_ = off_ = contradicted_ = {};
-        own_of_ = neighbour_of_ = {};
-        tones_heard_ = 0;
-        for (Tone& tone : tones_) listen_for(tone);
-        sort_tones();
-        return !has_foreign_note() && !is_contradicted() && is_strummed() && is_complete() && fits_best();
-    }
-
-    void listen_for(Tone& tone) {
-        tone = {tone.pitch_class, tone.hz};
-        int above = 0, below = 0; // harmonics with a neighbour on that side
-        for (int h = 1; h <= 5 && h * tone.hz <= highest_harmonic_hz; ++h) {
-            const f64 hz = h * tone.hz;
-            const bool shared = std::ranges::any_of(
-                tones_, [&](const Tone& other) { return &other != &tone && is_chord_partial(hz, other.hz); });
-            bool is_above = false, is_below = false;
-            for (const Peak& peak : spectra_.peaks) {
-                const f64 cents = cents_between(peak.hz, hz), distance = std::abs(cents);
-                if (distance <= 45) {
-                    if (shared) {
-                        if (h == 1) tone.shared_root = std::max(tone.shared_root, struck(peak));
-                        continue;
-                    }
-                    tone.own = std::max(tone.own, struck(peak));
-                    cents_sum_ += cents * peak.magnitude;
-                    cents_weight_ += peak.magnitude;
-                } else if (!shared && distance > 55 && distance < 145 && !belongs(peak.hz)) {
-                    tone.neighbour = std::max(tone.neighbour, evidence(peak));
-                    if (distance >= 70 && distance < 130 && evidence(peak) >= 0.012 * strongest_)
-                        (cents > 0 ? is_above : is_below) = true;
-                }
-            }
-            above += is_above;
-            below += is_below;
-            tone.distinct |= !shared && h <= 3 && hz >= lowest_sure_hz;
-        }
-        tone.off = above >= 2 || below >= 2;
-    }
-
-    void sort_tones() {
-        Classes shared;
-        for (const Tone& tone : tones_) {
-            const std::size_t c = tone.pitch_class;
-            own_of_[c] = std::max(own_of_[c], tone.own);
-            neighbour_of_[c] = std::max(neighbour_of_[c], tone.neighbour);
-            if (tone.distinct) distinct_.set(c);
-            if (tone.off) off_.set(c);
-            if (tone.own >= 0.045 * strongest_ && tone.own >= 0.8 * tone.neighbour) {
-                heard_.set(c);
-                ++tones_heard_;
-            } else if (tone.own == 0 && tone.shared_root >= 0.1 * strongest_) {
-                shared.set(c);
-                ++tones_heard_;
-            } else if (tone.neighbour >= 0.05 * strongest_ &&
-                       tone.neighbour > params_.neighbour_ratio * tone.own) {
-                contradicted_.set(c);
-            }
-        }
-        heard_ |= shared & ~distinct_;
-    }
-
-    bool has_foreign_note() const {
-        f64 foreign = 0, weakest = infinity;
-        for (const Peak& peak : spectra_.peaks)
-            if (peak.hz < 1000 && !belongs(peak.hz)) foreign = std::max(foreign, evidence(peak));
-        for (std::size_t c = 0; c < 12; ++c)
-            if (chord_.test(c)) weakest = std::min(weakest, own_of_[c]);
-        return foreign >= params_.foreign_peak * strongest_ && weakest < 0.5 * foreign;
-    }
-
-    /// A tone was played a semitone off.
-    bool is_contradicted() const {
-        if ((contradicted_ & ~heard_).any()) return true;
-        for (std::size_t c = 0; c < 12; ++c) {
-            if (!chord_.test(c)) continue;
-            const f64 least = heard_.test(c) ? 0.15 : off_.test(c) ? 0.02 : params_.neighbour_peak;
-            const f64 own = heard_.test(c) ? 2 * own_of_[c] : own_of_[c];
-            if (neighbour_of_[c] >= least * strongest_ && neighbour_of_[c] > own) return true;
-        }
-        return false;
-    }
-
     /// One new string is no strum.
     bool is_strummed() const {
-        if (!is_new_ || distinct_.count() < 2) return true;
+        if (distinct_.count() < 2) return true;
         Classes fresh;
         for (const Peak& peak : spectra_.peaks) {
             const bool collapses = peak.hz < 900 && peak.magnitude < 0.5 * peak.before;
             if (peak.hz >= highest_hz || (peak.novelty <= 0.02 * strongest_ && !collapses)) continue;
-            Classes fits;
-            for (const Tone& tone : tones_)
-                if (is_chord_partial(peak.hz, tone.hz)) fits.set(tone.pitch_class);
-            if (fits.count() == 1) fresh |= fits;
+            if (const Classes fits = owners(peak.hz); fits.count() == 1) fresh |= fits;
         }
         return fresh.count() >= 2;
     }
 
-    /// Each of its notes explains what sounds far better than a note a semitone beside it would: else the one
-    /// that tells major from minor is another, or has yet to be struck.
+    /// A short sound tells low notes apart only vaguely, and the body of a guitar thumps there: what is near
+    /// a partial is no other note.
+    bool has_foreign_note() const {
+        const f64 vague_hz = 2000 / spectra_.duration_ms;
+        return std::ranges::any_of(spectra_.peaks, [&](const Peak& peak) {
+            const f64 level = is_new_ ? peak.novelty : peak.magnitude;
+            return peak.hz >= lowest_sure_hz && peak.hz < 1000 &&
+                   level >= params_.foreign_peak * strongest_ && owners(peak.hz).none() &&
+                   std::ranges::none_of(tones_, [&](const Tone& tone) {
+                       const f64 h = std::clamp(std::round(peak.hz / tone.hz), 1.0, 8.0);
+                       return std::abs(peak.hz - h * tone.hz) < vague_hz;
+                   });
+        });
+    }
+
+    /// Each of its notes explains what sounds better than a note a semitone beside it would: else the one
+    /// that tells major from minor is another.
     bool fits_best() const {
-        constexpr f64 most_ms = 100, least_gain = 0.002, most_beside = 0.6;
+        constexpr f64 most_ms = 100, least_gain = 0.0005, most_hidden = 0.02;
         constexpr f64 semitone = 1.0594630943592953;
         const auto most = static_cast<std::size_t>(most_ms * spectra_.rate / 1000);
         const std::span samples(spectra_.samples);
         HarmonicFit fit(samples.last(std::min(samples.size(), most)), spectra_.rate);
         for (std::size_t c = 0; c < 12; ++c) {
             if (!chord_.test(c)) continue;
-            std::vector<f64> others, moved;
-            for (const Tone& tone : tones_) (tone.pitch_class == c ? moved : others).push_back(tone.hz);
             const auto explained_with = [&](f64 ratio) {
-                std::vector<f64> notes = others;
-                for (const f64 hz : moved) notes.push_back(ratio * hz);
+                std::vector<f64> notes;
+                for (const Tone& tone : tones_)
+                    if (tone.pitch_class != c) notes.push_back(tone.hz);
+                if (ratio > 0)
+                    for (const Tone& tone : tones_)
+                        if (tone.pitch_class == c) notes.push_back(ratio * tone.hz);
                 return fit.explained_by(notes);
             };
-            const f64 without = fit.explained_by(others), gain = explained_with(1) - without;
+            const f64 without = explained_with(0);
             const f64 beside = std::max(explained_with(semitone), explained_with(1 / semitone)) - without;
-            if (heard_.test(c) ? gain < least_gain || beside > most_beside * gain : beside > gain)
+            if (!distinct_.test(c)) { // the others have all its partials
+                if (beside > most_hidden) return false;
+            } else if (const f64 gain = explained_with(1) - without;
+                       gain < least_gain || beside > params_.most_beside * gain) {
                 return false;
+            }
         }
         return true;
-    }
-
-    /// One pitch class may be missing after a while, and soon when there are many.
-    bool is_complete() const {
-        constexpr f64 rich_after_ms = 70, rich_share = 0.9;
-        const bool rich =
-            chord_.count() >= 4 && spectra_.duration_ms >= rich_after_ms && chord_share_ >= rich_share;
-        const bool may_miss =
-            rich || (chord_.count() >= 3 && spectra_.duration_ms >= params_.forgiven_after_ms &&
-                     chord_share_ >= params_.forgiven_share);
-        const std::size_t missing = chord_.count() - heard_.count();
-        return (missing == 0 || (missing == 1 && is_new_ && may_miss)) &&
-               static_cast<f64>(tones_heard_) >= params_.tones_heard * static_cast<f64>(tones_.size());
     }
 
     const PluckSpectra& spectra_;
     const GuitarParams& params_;
     std::vector<Tone> tones_;
-    Classes chord_;
+    Classes chord_, distinct_; // the latter have partials of their own
 
     // Of all that sounds:
     f64 strongest_ = 0;
     bool is_new_ = false; // enough of it, to go by that alone
     f64 chord_share_ = 0; // of the energy, on the chord's partials
     f64 changed_ = 0;     // of the level
-
-    // By pitch class:
-    Classes heard_, distinct_, off_, contradicted_;
-    std::array<f64, 12> own_of_{}, neighbour_of_{};
-    u64 tones_heard_ = 0;
-    f64 cents_sum_ = 0, cents_weight_ = 0;
 };
 
 } // namespace
@@ -404,7 +325,7 @@ private:
 Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
                            std::span<const u8> pitches, const GuitarParams& params) {
     if (spectra.duration_ms < 42 || spectra.peaks.empty() || !is_sounding(finder, pluck, 11)) return {};
-    ChordJudge chord(spectra, pitches, params);
+    const ChordJudge chord(spectra, pitches, params);
     return chord.is_played(finder, pluck) ? Hearing{Verdict::positive, chord.cents()} : Hearing{};
 }
 

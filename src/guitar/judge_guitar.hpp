@@ -11,14 +11,10 @@ struct GuitarParams {
     f64 onset_strength_db, sustain_strength_db;
     f64 harmonic_share; // of what is new, on the partials of the note
     f64 cents_tolerance;
-    bool lenient_octave;   // fundamental and octave are evidence enough
-    f64 chord_share;       // of the energy, on the chord's partials
-    f64 tones_heard;       // share of the chord's tones
-    f64 forgiven_after_ms; // from then on one pitch class may be missing …
-    f64 forgiven_share;    // … when so much lies on the chord's partials
-    f64 neighbour_ratio;   // a peak a semitone off, so much stronger than the tone, speaks against it
-    f64 foreign_peak;      // strong, as a share of the strongest
-    f64 neighbour_peak;    // speaks against a tone that is not heard
+    bool lenient_octave; // fundamental and octave are evidence enough
+    f64 chord_share;     // of the energy, on the chord's partials
+    f64 foreign_peak;    // a strong one, as a share of the strongest, is another note
+    f64 most_beside;     // what a note a semitone off may explain, times what the right one does
 };
 const GuitarParams& guitar_params(Forgiveness forgiveness);
 

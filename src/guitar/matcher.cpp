@@ -258,6 +258,7 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
     }
     if (calls_ % (chord ? 1 : ear_->rules.judged_every) == 0) {
         auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
+        if (chord && is_strumming()) return {};
         if (chord) std::ranges::reverse(plucks); // a strum begins with its first string
         for (PluckRecord* pluck : plucks) {
             const auto [verdict, cents] = ear_->judge(chord ? pluck->as_strum() : *pluck, target.pitches,
@@ -274,6 +275,14 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
         if (const auto onset_ms = slurred_at(target.pitches[0]); onset_ms && *onset_ms > expected_since_ms)
             return played(*onset_ms, 0);
     return {};
+}
+
+/// While strings still follow, the one that tells major from minor may be to come.
+bool StringMatcher::is_strumming() const {
+    constexpr f64 at_once_ms = 30, next_string_ms = 75;
+    const auto& plucks = ear_->finder.plucks;
+    return !plucks.empty() && plucks.back().latest_ms - plucks.back().first.touched_ms > at_once_ms &&
+           now_ms_ - plucks.back().latest_ms < next_string_ms;
 }
 
 /// A note reached without a pluck: hammered on, pulled off or slid to.

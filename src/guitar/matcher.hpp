@@ -63,6 +63,7 @@ private:
     void follow_run();
     void notice(std::span<const ChordTarget> targets);
     std::optional<MatcherEvent> match(const ChordTarget& target, std::size_t place);
+    bool is_strumming() const;
     bool is_struck_again(const PluckRecord& pluck) const;
     std::vector<PluckRecord*> open_plucks(f64 after_ms);
     std::vector<u8> ringing_before(const PluckRecord& pluck) const;

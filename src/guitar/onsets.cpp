@@ -59,6 +59,7 @@ void PluckFinder::add(PluckRecord onset) {
         PluckRecord& last = plucks.back();
         const f64 since_ms = onset.time_ms + hop_ms / 2 - last.time_ms;
         if (since_ms < one_pluck_ms) {
+            last.latest_ms = onset.latest_ms;
             if (onset.strength_db <= last.strength_db) return;
             last.strength_db = onset.strength_db;
             last.time_ms = onset.time_ms;
@@ -93,6 +94,7 @@ void PluckFinder::follow(f64 now_ms, std::span<const f64, string_hop> hop, const
              .released = begin,
              .touched_ms = time_ms,
              .time_ms = time_ms,
+             .latest_ms = time_ms,
              .strength_db = strength_db,
              .highest_before_db = highest_before_db,
              .lowest_before_db = lowest_before_db,

@@ -29,6 +29,7 @@ struct PluckRecord {
     u64 touched{}, released{};   // samples of the input: a pick rests on the string before it lets go
     u64 undisturbed_since{};     // sample of the input: the release of the pluck before
     f64 touched_ms{}, time_ms{}; // the latter of the release
+    f64 latest_ms{};             // of the last string so soon after it that both are one pluck
     f64 strength_db{};           // how much less foreseeable the sound became
     f64 highest_before_db{}, lowest_before_db{};
     f64 highest_db{}, lowest_db{}; // just after

@@ -23,7 +23,7 @@ bool PluckSpectra::measure(const ThinnedSignal& sound, const PluckRecord& pluck)
     bin_hz = sound.rate() / size;
     duration_ms = 1000 * static_cast<f64>(stretches->length) / sound.rate();
     foresees = stretches->foresees;
-    const auto heard = stretches->sound(sound, 0);
+    const auto heard = sound.between(stretches->now, sound.end());
     samples.assign(heard.begin(), heard.end());
     rate = sound.rate();
     transform(stretches->sound(sound, 0), now_);
