@@ -41,7 +41,7 @@ public:
         home_ = last_ = open.empty() ? 36 : open.front() + 8;
         settle_hand();
         const WaveFocus focus = sketch.request.focus;
-        const bool is_melodic = focus == BalancedFlow && sketch.aim.pitch > 1500 && dice.chance(0.6);
+        const bool is_melodic = focus == BalancedFlow && Dice(sketch.form).chance(share_of_tunes());
         if ((focus == SightReading || is_melodic) && sketch.has(Fretted)) {
             compose_tune();
             return;
@@ -62,6 +62,9 @@ public:
     }
 
 private:
+    /// Who has only roots for a groove sings more often: single notes they can read.
+    f64 share_of_tunes() const { return sketch_.aim.pitch > 1500 ? 0.6 : sketch_.has(Fifths) ? 0.15 : 0.45; }
+
     /// The reachable pitch of this class that is nearest to another, the lower of two.
     std::optional<int> nearest(int pitch_class, int to) const {
         std::optional<int> best;
@@ -101,7 +104,9 @@ private:
         PitchPool scale;
         for (const u8 pitch : pool_)
             if (holds(sketch_.tune_scale(), pitch)) scale.push_back(pitch);
-        const std::size_t size = std::min<std::size_t>(9, scale.size());
+        const auto wanted =
+            static_cast<std::size_t>(std::clamp(5 + (sketch_.aim.pitch - 950) / 50, 5.0, 9.0));
+        const std::size_t size = std::min(wanted, scale.size());
         const auto first = scale.begin() + static_cast<std::ptrdiff_t>(dice_.below(scale.size() - size + 1));
         const std::vector<PitchPool> pools(sketch_.phrases.size(),
                                            PitchPool(first, first + static_cast<std::ptrdiff_t>(size)));
@@ -122,6 +127,8 @@ private:
         if (!tune_.empty()) return play_tune(chord, *root);
 
         const Groove groove = groove_of(chord);
+        const auto rises = [](char role) { return role == '3' || role == '6' || role == '7' || role == '8'; };
+        goes_up_ = std::ranges::any_of(groove, rises, &GrooveNote::role);
         const int target = nearest(next.root, *root).value_or(*root);
         const auto worked_in = focus_pitch(chord, *root);
         const std::size_t spot = spot_to_work_in(groove);
@@ -187,7 +194,8 @@ private:
 
     int fifth_of(const SketchChord& chord, int root) const {
         const int above = root + chord_tones(chord.quality)[2], below = above - 12;
-        const std::array ways = {fifth_is_below_ ? below : above, fifth_is_below_ ? above : below};
+        const bool is_below = fifth_is_below_ && !goes_up_;
+        const std::array ways = {is_below ? below : above, is_below ? above : below};
         const auto fifth = std::ranges::find_if(ways, [&](int pitch) { return can_reach(pitch); });
         return fifth == ways.end() ? root : *fifth;
     }
@@ -239,6 +247,7 @@ private:
     int hand_{}; // its fret; 0: as low as can be
     Groove verse_, answer_, contrast_, fill_;
     bool short_notes_{}, fifth_is_below_{};
+    bool goes_up_{};               // through the chord: then its fifth lies on the way
     std::vector<MelodyNote> tune_; // in place of grooves
     std::vector<PartNote> notes_;
 };

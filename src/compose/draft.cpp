@@ -158,14 +158,12 @@ BackingSpec backing_of(const Draft& draft) {
     for (const SketchChord& chord : sketch.chords) {
         ChordSymbol symbol;
         symbol.quality = chord.quality;
-        // The lowered seventh of C major is Bb.
-        const Key key{static_cast<i8>(sketch.key.fifths > 0 ? 1 : -1)};
         backing.chords.push_back(
             {chord.start,
              chord.root,
              symbol.family(),
              {},
-             fmt::format("{}{}", pitch_name(chord.root, key), chord_suffix(chord.quality))});
+             fmt::format("{}{}", pitch_name(chord.root, sketch.key), chord_suffix(chord.quality))});
     }
     u32 bar = 0;
     const auto add_section = [&](PlanSectionKind kind, u32 end) {

@@ -151,6 +151,18 @@ bool ends_at_home(const PlayedPart& part, const Sketch& sketch) {
            left >= enough;
 }
 
+std::size_t untaught_skips(const PlayedPart& part, const Sketch& sketch) {
+    if (sketch.request.instrument != InstrumentKind::Piano || sketch.has(Skill::Skips)) return 0;
+    const int step = sketch.has(Skill::WhiteKeys) ? 2 : 3; // from one black key to the next
+    const auto skips = [&](const NoteEvent* from, const NoteEvent* to) {
+        return &sketch.phrase_at(from->start_tick) == &sketch.phrase_at(to->start_tick) &&
+               std::abs(to->pitch_midi - from->pitch_midi) > step;
+    };
+    std::size_t count = 0;
+    for (std::size_t i = 1; i < part.lead.size(); ++i) count += skips(part.lead[i - 1], part.lead[i]);
+    return count;
+}
+
 void judge_tune(const PlayedPart& part, const Sketch& sketch, PieceVerdict& verdict) {
     const auto& lead = part.lead;
     std::size_t strong = 0, at_home = 0, repeat = 0;
@@ -172,6 +184,8 @@ void judge_tune(const PlayedPart& part, const Sketch& sketch, PieceVerdict& verd
     }
     verdict.chord_tone_share = share(at_home, strong);
     verdict.lead_range = high - low;
+
+    verdict.untaught_skips = untaught_skips(part, sketch);
 
     const auto bars = bars_of(part);
     std::size_t echoes = 0;

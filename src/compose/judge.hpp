@@ -16,6 +16,7 @@ struct PieceVerdict {
     f64 echo_share{};       // bars that are like an earlier one
     f64 cadence_share{};    // phrases that end on a long note
     std::size_t unrecovered_leaps{};
+    std::size_t untaught_skips{}; // within a phrase, for whom only knows steps
     std::size_t longest_repeat{}; // of one pitch
     int lead_range{};
     bool tonic_ending{};

@@ -23,7 +23,7 @@ PitchPool right_hand_pool(const Sketch& sketch) {
         const bool moves = sketch.has(CScale);
         base = moves ? 60 : 57;
         below = moves ? std::clamp(static_cast<int>((demand - 1100) / 100), 0, 5) : 0;
-        above = std::clamp(static_cast<int>(7 + (demand - 1000) / 60), 4, moves ? 19 : 7);
+        above = moves ? std::clamp(static_cast<int>(7 + (demand - 1000) / 60), 4, 19) : 7;
     } else if (sketch.request.focus != RhythmGroove && sketch.has(CScale)) {
         base = 60;
         below = demand < 1250 ? 1 : demand < 1550 ? 3 : 5;

@@ -64,6 +64,7 @@ f64 penalty_of(const Draft& draft, const PlayedPart& part, const std::array<f64,
     penalty += (needs_chords ? 5 : 1.5) * draft.unshaped_chords;
     penalty += 0.5 * above(static_cast<f64>(verdict.longest_repeat), 4);
     penalty += 0.4 * static_cast<f64>(verdict.unrecovered_leaps);
+    if (!request.frozen) penalty += 3 * static_cast<f64>(verdict.untaught_skips);
     penalty += 4 * above(0.85, verdict.chord_tone_share) + 2 * above(0.4, verdict.echo_share) +
                1.5 * above(0.9, verdict.cadence_share);
     if (!verdict.tonic_ending) penalty += 2;
@@ -105,10 +106,20 @@ std::string_view label(PracticeStyle style) {
 }
 
 std::string_view pitch_name(u8 pitch_class, Key key) {
-    constexpr std::string_view sharps[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
-    constexpr std::string_view flats[] = {"C", "Db", "D", "Eb", "E", "F", "Gb", "G", "Ab", "A", "Bb", "B"};
-    const auto& names = key.fifths < 0 ? flats : sharps;
-    return names[pitch_class % 12];
+    // Fifth by fifth. A key takes twelve neighbours: its own seven, in major more of the lowered ones beside
+    // them (B flat in C), in minor more of the raised ones (C sharp in D minor).
+    constexpr std::string_view names[] = {"Fb", "Cb", "Gb", "Db", "Ab", "Eb", "Bb", "F",  "C",  "G", "D",
+                                          "A",  "E",  "B",  "F#", "C#", "G#", "D#", "A#", "E#", "B#"};
+    constexpr int c = 8, count = std::size(names);
+    const int first = std::clamp(c + key.fifths - (key.minor ? 3 : 5), 0, count - 12);
+    const int place = (c + 7 * pitch_class) % 12; // of the lowest with this sound
+    return names[first + (place - first % 12 + 12) % 12];
+}
+
+std::string note_name(u8 pitch, Key key) {
+    const std::string_view name = pitch_name(pitch, key);
+    const int written = pitch + (name.ends_with('b') ? 1 : name.ends_with('#') ? -1 : 0); // C flat 4 is a B 3
+    return fmt::format("{}{}", name, written / 12 - 1);
 }
 
 std::string key_label(Key key) {

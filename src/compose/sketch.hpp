@@ -79,7 +79,8 @@ struct Sketch {
 };
 
 u8 tonic_of(Key key);
-std::string_view pitch_name(u8 pitch_class, Key key); // with sharps or with flats
+std::string_view pitch_name(u8 pitch_class, Key key); // as the key writes it
+std::string note_name(u8 pitch, Key key);             // "Bb3"
 
 /// A note of the learner's part.
 struct PartNote {

@@ -79,7 +79,8 @@ public:
         : sketch_(sketch), pools_(pools), dice_(dice), voice_(voice_of(sketch)), rhythms_(sketch),
           arch_(arches[dice.below(std::size(arches))]),
           climax_(std::min(pools.size() - 1, 2 * pools.size() / 3)) {
-        const bool breathes = sketch.aim.rhythm >= 1050;
+        const bool breathes =
+            sketch.aim.rhythm >= 1050 && sketch.has(Skill::Eighths); // rests come before them
         close_ = rhythms_.closing_bar(breathes, dice);
         final_ = breathes || dice.chance(0.5) ? rhythms_.closing_bar(false, dice) : close_;
     }
@@ -130,8 +131,9 @@ private:
             return static_cast<int>(std::ranges::lower_bound(*pool_, focus[bar % focus.size()]) -
                                     pool_->begin());
         const f64 height = std::clamp(arch_[bar % 4] + (bar / 4 == climax_ ? 0.2 : -0.05), 0.0, 1.0);
-        const f64 span = 1 - 0.7 * calm_of(sketch_);
-        return round_to<int>(top_ * (0.5 + span * (height - 0.5)));
+        // Five notes are few: a tune uses them all, or it only turns around the middle one.
+        const f64 span = (top_ < 5 ? 1.7 : 1) - 0.7 * calm_of(sketch_);
+        return round_to<int>(top_ * std::clamp(0.5 + span * (height - 0.5), 0.0, 1.0));
     }
 
     /// The place of least cost, among those that a voice reaches from the last note.
@@ -171,6 +173,7 @@ private:
         if (is_new)
             idea.rhythm = plan.idea % 2 == 1 && dice_.chance(0.5) ? ideas_[plan.idea - 1u].rhythm : Rhythm{};
         if (idea.rhythm.empty()) idea.rhythm = rhythms_.whole_bar(dice_);
+        if (sketch_.is_last_bar((bar_ + 1) * sketch_.bar())) make_way_home(note_count(idea.rhythm) - 1);
         // A sequence goes the same way from another note.
         const int first = first_place(idea, plan.kind != BarPlan::Sequence);
         // On the way home the second half has to look ahead.
@@ -212,6 +215,17 @@ private:
         return best;
     }
 
+    /// Who only knows steps needs one for every note on the way home. If so many moves and those of the last
+    /// bar are too few, that begins with two short notes in place of a long one.
+    void make_way_home(int moves) {
+        if (!last_ || voice_.widest > 1 || final_.size() != 2 || final_.front().duration < 960) return;
+        const int way = std::abs(resting_place(sketch_.bar_count() - 1, true, *last_) - *last_);
+        if (way <= moves + note_count(final_)) return;
+        const u64 half = final_.front().duration / 2;
+        final_.front().duration = half;
+        final_.insert(final_.begin() + 1, {half, half});
+    }
+
     /// Step by step from the side where the tune already is.
     int entry_to(int target, int from, const Rhythm& rhythm) const {
         const int before = note_count(rhythm) - 1;
@@ -221,6 +235,7 @@ private:
     }
 
     void close(bool is_final) {
+        if (is_final) make_way_home(0);
         const Rhythm& rhythm = is_final ? final_ : close_;
         const int from = last_.value_or(top_ / 2), target = resting_place(bar_, is_final, from);
         const int before = note_count(rhythm) - 1;
@@ -273,7 +288,7 @@ private:
             if (!was_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
             if (away > left) weight /= 1 << std::min(4 * (away - left), 24);
             if (left == 1 && away == 0) weight *= 0.12; // the next bar would only repeat it
-            if (known && away <= left + 1) weight *= likeness(step, *known);
+            if (known && away <= left + (voice_.widest > 1)) weight *= likeness(step, *known);
             weights[static_cast<std::size_t>(step + voice_.widest)] = weight + 1e-9;
         }
         const auto count = static_cast<std::size_t>(2 * voice_.widest + 1);
@@ -285,7 +300,7 @@ private:
     f64 keeps_its_way(int step) const {
         if (step == 0 || step_ == 0) return step == step_ ? 0.25 : 1;
         const bool goes_on = (step > 0) == (step_ > 0);
-        if (std::abs(step_) < 3) return goes_on ? 2 : 0.5;
+        if (std::abs(step_) < 3) return goes_on ? 2 : step == -step_ ? 0.25 : 0.5;
         return goes_on ? 0.1 : std::abs(step) < 3 ? 2 : 0.3;
     }
 

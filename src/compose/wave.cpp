@@ -3,7 +3,7 @@
 #include "base/dice.hpp"
 #include "base/enum_table.hpp"
 #include "base/text.hpp"
-#include "core/note_names.hpp"
+#include "compose/sketch.hpp"
 #include "curriculum/skills.hpp"
 
 #include <algorithm>
@@ -172,7 +172,7 @@ std::string coach_callout(const Wave& wave, const LearnerState& learner) {
         return fmt::format("Stretch wave: {}. Busier rhythm over notes you can handle.", style);
     if (!info.targeted_pitches.empty()) {
         std::vector<std::string> names;
-        for (const u8 pitch : info.targeted_pitches) names.push_back(midi_note_name(pitch));
+        for (const u8 pitch : info.targeted_pitches) names.push_back(note_name(pitch, piece.key));
         return fmt::format("{}. Listen for {}: you will meet them several times.", style,
                            fmt::join(names, ", "));
     }

@@ -11,12 +11,12 @@ using namespace zorv::wavecheck;
 namespace {
 
 constexpr std::string_view usage =
-    R"(wavecheck [SEED]                       27 learners play 150 waves, three times; fails when that is no pleasure
-wavecheck piano|guitar|bass RATING [N] prints N waves for a steady learner, bar by bar
+    R"(wavecheck [SEED]                              27 learners play 150 waves, three times; fails when that is no pleasure
+wavecheck piano|guitar|bass RATING [N [SEED]] prints N waves for a steady learner, bar by bar
 )";
 
-int show_pieces(InstrumentKind instrument, f64 rating, u32 count) {
-    for (const PlayedWave& wave : practise(learner_at(instrument, rating), count, 1))
+int show_pieces(InstrumentKind instrument, f64 rating, u32 count, u64 seed) {
+    for (const PlayedWave& wave : practise(learner_at(instrument, rating), count, seed))
         fmt::print("{}\n", sheet(wave));
     return 0;
 }
@@ -30,8 +30,8 @@ int main(int argc, char** argv) {
     };
     if (arguments.size() >= 2) {
         const auto instrument = json::from_name<InstrumentKind>(arguments[0]);
-        const auto rating = number(1, 0), count = number(2, 20);
-        if (instrument && rating && count) return show_pieces(*instrument, *rating, *count);
+        const auto rating = number(1, 0), count = number(2, 20), seed = number(3, 1);
+        if (instrument && rating && count && seed) return show_pieces(*instrument, *rating, *count, *seed);
     } else if (const auto seed = number(0, 1)) {
         return show_table(*seed) ? 0 : 1;
     }

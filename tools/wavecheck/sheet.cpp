@@ -28,8 +28,8 @@ std::string cell(const ComposedPiece& piece, Hand hand, u64 start, u64 step) {
         goes_on |= note.start_tick < start && end_tick(note) > start;
         if (note.start_tick < start || note.start_tick >= start + step) continue;
         const bool is_lowest = text.empty();
-        text += pitch_name(note.pitch_midi, piece.key);
-        if (is_lowest) text += std::to_string(note.pitch_midi / 12 - 1);
+        text += is_lowest ? note_name(note.pitch_midi, piece.key)
+                          : std::string(pitch_name(note.pitch_midi, piece.key));
     }
     return !text.empty() ? text : goes_on ? "-" : ".";
 }
