@@ -84,21 +84,26 @@ std::vector<std::string> try_out(const Trial& trial) {
         const auto complain = [&](std::string_view what) {
             faults.push_back(fmt::format("{}: {} ({}): {}", place, name, how, what));
         };
+        std::string shortfall; // of the first take that did not pass
         const auto passes = [&](Learner learner, u64 takes) {
             u64 count = 0;
             for (u64 seed = 0; seed < takes; ++seed) {
                 const auto grade = play_take(plan, score, config, learner, seed);
                 if (!grade) continue;
                 // Songs are passed by their notes alone.
-                count +=
+                const bool passed =
                     is_song ? grade->state.parts.front().pct >= config.pass_threshold_pct : grade->passed;
+                count += passed;
+                if (!passed && shortfall.empty()) shortfall = in_words(grade->state.parts);
             }
             return count;
         };
         if (const u64 passed = passes(Learner::Beginner, 20); passed < (plan.rival ? 18 : 19))
-            complain(fmt::format("a careful beginner passes {} of 20 takes: {}", passed,
+            complain(fmt::format("a careful beginner passes only {} of 20 takes: {}", passed,
                                  plan.rival ? "Bramble is too good, give him a larger flaw"
-                                            : "in the first one " + in_words(first->state.parts)));
+                                            : "ask for less in the success line, or write it easier. One "
+                                              "that failed: " +
+                                                  shortfall));
         if (passes(Learner::Silent, 1) + passes(Learner::Random, 2) > 0)
             complain("who does not play it passes");
         if (is_song) continue;
@@ -287,7 +292,9 @@ private:
             const bool may_share = is_borrowed && first.known_on != '-' &&
                                    (first.known_on != owner.known_on || first.is_song || is_song);
             if (may_share) continue;
-            return complain(fmt::format("{}: {} has a phrase of {}", place, lesson.id, first.id));
+            return complain(fmt::format(
+                "{}: {} has a phrase of {}: up to four bars with its rhythm, up and down as there", place,
+                lesson.id, first.id));
         }
     }
 

@@ -319,7 +319,10 @@ private:
                     else if (pitch.midi < range->second.first || pitch.midi > range->second.second)
                         add_once("range", bar.line, fmt::format("{}: {} lies outside the range", at, name));
                     if (!is_song_ && !pitch.finger && pitch.fret != 0)
-                        add_once("finger", bar.line, fmt::format("{}: {} has no finger", at, name));
+                        add_once("finger", bar.line,
+                                 fmt::format("{}: {} has no finger: {}, or write one behind it, as in {}", at,
+                                             name, pitch.fret ? "add a 'pos' line" : "name its key in 'hand'",
+                                             pitch.fret ? "3/2:2" : name + ":2"));
                 }
         }
     }

@@ -188,8 +188,9 @@ Parsed<> check_section(const Section& section, Edition edition) {
             return refuse("section [{}] {} has no bars (a copy in another metre needs new ones)",
                           section.name, voice);
         else if (bars.size() != section.bars)
-            return refuse("section [{}] {} has {} bars, the section has {}", section.name, voice, bars.size(),
-                          section.bars);
+            return refuse("section [{}] {} has {} bars, the section has {}{}", section.name, voice,
+                          bars.size(), section.bars,
+                          section.echo && voice == "call" ? ": write '-' for each bar of an answer" : "");
     if (section.chords.empty() && edition == Edition::Current)
         return refuse("section [{}] needs a 'ch' line", section.name);
     if (section.echo) {
