@@ -41,7 +41,7 @@ public:
         home_ = last_ = open.empty() ? 36 : open.front() + 8;
         settle_hand();
         const WaveFocus focus = sketch.request.focus;
-        const bool is_melodic = focus == BalancedFlow && Dice(sketch.form).chance(share_of_tunes());
+        const bool is_melodic = focus == BalancedFlow && Dice(sketch.request.seed).chance(share_of_tunes());
         if ((focus == SightReading || is_melodic) && sketch.has(Fretted)) {
             compose_tune();
             return;
@@ -63,7 +63,7 @@ public:
 
 private:
     /// Who has only roots for a groove sings more often: single notes they can read.
-    f64 share_of_tunes() const { return sketch_.aim.pitch > 1500 ? 0.6 : sketch_.has(Fifths) ? 0.15 : 0.45; }
+    f64 share_of_tunes() const { return sketch_.aim.pitch > 1500 ? 0.6 : sketch_.has(Fifths) ? 0.15 : 0.4; }
 
     /// The reachable pitch of this class that is nearest to another, the lower of two.
     std::optional<int> nearest(int pitch_class, int to) const {
@@ -100,6 +100,7 @@ private:
         last_ = pitch;
     }
 
+    /// A few notes of the scale around home.
     void compose_tune() {
         PitchPool scale;
         for (const u8 pitch : pool_)
@@ -107,17 +108,25 @@ private:
         const auto wanted =
             static_cast<std::size_t>(std::clamp(5 + (sketch_.aim.pitch - 950) / 50, 5.0, 9.0));
         const std::size_t size = std::min(wanted, scale.size());
-        const auto first = scale.begin() + static_cast<std::ptrdiff_t>(dice_.below(scale.size() - size + 1));
-        const std::vector<PitchPool> pools(sketch_.phrases.size(),
-                                           PitchPool(first, first + static_cast<std::ptrdiff_t>(size)));
+        std::vector<PitchPool> windows;
+        for (auto first = scale.begin(); scale.end() - first >= static_cast<std::ptrdiff_t>(size); ++first) {
+            const PitchPool window(first, first + static_cast<std::ptrdiff_t>(size));
+            const auto is_home = [&](u8 pitch) { return pitch % 12 == sketch_.tonic(); };
+            if (std::ranges::any_of(window, is_home)) windows.push_back(window);
+        }
+        if (windows.empty()) windows.push_back(scale);
+        const std::vector<PitchPool> pools(sketch_.phrases.size(), dice_.pick(windows));
         tune_ = compose_melody(sketch_, pools, dice_);
     }
 
     void play_tune(const SketchChord& chord, int root) {
-        for (const MelodyNote& note : tune_)
-            if (note.start >= chord.start && note.start < chord.end())
-                add(note.start, note.duration,
-                    note.start == chord.start ? nearest(chord.root, note.pitch).value_or(root) : note.pitch);
+        for (std::size_t i = 0; i < tune_.size(); ++i) {
+            const MelodyNote& note = tune_[i];
+            if (note.start < chord.start || note.start >= chord.end()) continue;
+            const int between = (note.pitch + tune_[std::min(i + 1, tune_.size() - 1)].pitch) / 2;
+            add(note.start, note.duration,
+                note.start == chord.start ? nearest(chord.root, between).value_or(root) : note.pitch);
+        }
     }
 
     void play_chord(const SketchChord& chord, const SketchChord& next) {

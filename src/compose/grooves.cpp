@@ -201,6 +201,9 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
                 note.role = role;
                 liking *= role == 'R' ? 0.5 : 0.9;
             }
+        // Before fifths are taught, open strings are what a line can move between.
+        if (!sketch.has(Fifths) && std::ranges::all_of(groove, [](auto& note) { return note.role == 'R'; }))
+            liking *= 0.4;
         const PieceDifficulty estimated = estimate(groove, sketch);
         const f64 notes = liking * closeness(estimated.pitch, std::max(sketch.aim.pitch, 850.0), 80);
         weights_.push_back(notes * closeness(estimated.rhythm, sketch.aim.rhythm, 45));

@@ -107,11 +107,7 @@ public:
 private:
     NeckPool pool_at(int fret) const {
         const std::size_t strings = sketch_.has(LowStrings) ? 255 : 3;
-        const bool two_fingers = !sketch_.request.frozen && sketch_.aim.pitch < 950;
-        return neck_pool(sketch_.request.tuning, strings, fret,
-                         fret > 0      ? fret + 4
-                         : two_fingers ? 2
-                                       : 3,
+        return neck_pool(sketch_.request.tuning, strings, fret, fret > 0 ? fret + 4 : 3,
                          sketch_.tune_scale());
     }
 

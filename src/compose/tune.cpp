@@ -250,9 +250,18 @@ private:
             });
             sing(Rhythm(rhythm.begin(), last.base() - 1), first, target, {});
         }
+        if (is_final && before > 0) lead_home();
         add(*last, target);
         for (MelodyNote& note : std::span(notes_).last(static_cast<std::size_t>(before + 1)))
             note.fixed = true;
+    }
+
+    /// In minor the chord before the last has raised the note below home: it stays raised up to there.
+    void lead_home() {
+        const SketchChord& before = sketch_.chord_at(bar_ * sketch_.bar() - 1);
+        const int leading = (sketch_.tonic() + 11) % 12;
+        u8& pitch = notes_.back().pitch;
+        if (sketch_.key.minor && (pitch + 1) % 12 == leading && holds(before.tones, leading)) ++pitch;
     }
 
     /// Returns the steps that it took. `model` are those to take again.
@@ -278,7 +287,10 @@ private:
     int next_step(u64 tick, int left, int goal, const int* known) {
         const Harmony& harmony = harmony_at(tick);
         const bool was_home = harmony.is_home[static_cast<std::size_t>(*last_)];
-        const f64 foreign = sketch_.is_strong(tick) ? 0.1 : 0.8;
+        // Four open strings hold few chord tones: a tune of these alone would stand still.
+        const bool on_open_strings =
+            sketch_.request.instrument == InstrumentKind::Guitar && !sketch_.has(Skill::Fretted);
+        const f64 foreign = !sketch_.is_strong(tick) ? 0.8 : on_open_strings ? 0.5 : 0.1;
         std::array<f64, 11> weights{};
         for (int step = -voice_.widest; step <= voice_.widest; ++step) {
             const int place = *last_ + step, distance = std::abs(step), away = std::abs(place - goal);

@@ -36,6 +36,9 @@ std::string objection(const ComposedPiece& piece, const PieceRequest& request) {
             if (!has(WhiteKeys) && !(0b010101001010 >> note->pitch_midi % 12 & 1)) return "a white key";
             if (busy_until[!left] > note->start_tick && !has(HandsTogether)) return "both hands at once";
             busy_until[left] = std::max(busy_until[left], end_tick(*note));
+            const bool goes_on = last && note->start_tick / part.bar_ticks % 4 != 0;
+            if (goes_on && !has(Skips) && std::abs(note->pitch_midi - last->pitch_midi) > 3) return "a skip";
+            last = note;
             continue;
         }
         if (!note->string_num || !note->fret) return "a note without a place";
@@ -68,6 +71,20 @@ TEST(ComposedPiece, KeepsToWhatWasTaughtAndEndsAtHome) {
                 EXPECT_EQ(objection(piece, request), "")
                     << label(instrument) << ' ' << rating << ", seed " << seed << ", " << style_in_key(piece);
             }
+}
+
+TEST(ComposedPiece, NamesNotesAsItsKeyWritesThem) {
+    struct Case {
+        Key key;
+        u8 pitch;
+        std::string_view name;
+    };
+    constexpr Case cases[] = {
+        {{0}, 70, "Bb4"},       {{0}, 66, "F#4"},       {{-1, true}, 61, "C#4"}, {{-1, true}, 58, "Bb3"},
+        {{0, true}, 68, "G#4"}, {{2}, 61, "C#4"},       {{-3}, 63, "Eb4"},       {{6}, 65, "E#4"},
+        {{-6}, 59, "Cb4"},      {{-7, true}, 67, "G4"}, {{7, true}, 60, "B#3"},
+    };
+    for (const auto& [key, pitch, name] : cases) EXPECT_EQ(note_name(pitch, key), name) << key_label(key);
 }
 
 TEST(ComposedPiece, HasChordsToChangeHoweverLowTheGuitarIsTuned) {
