@@ -280,11 +280,9 @@ private:
     /// Each of its notes explains what sounds better than a note a semitone beside it would: else the one
     /// that tells major from minor is another.
     bool fits_best() const {
-        constexpr f64 most_ms = 100, least_gain = 0.0005, most_hidden = 0.02;
+        constexpr f64 least_gain = 0.0005, most_hidden = 0.02;
         constexpr f64 semitone = 1.0594630943592953;
-        const auto most = static_cast<std::size_t>(most_ms * spectra_.rate / 1000);
-        const std::span samples(spectra_.samples);
-        HarmonicFit fit(samples.last(std::min(samples.size(), most)), spectra_.rate);
+        HarmonicFit fit(spectra_.samples, spectra_.rate);
         for (std::size_t c = 0; c < 12; ++c) {
             if (!chord_.test(c)) continue;
             const auto explained_with = [&](f64 ratio) {

@@ -261,8 +261,8 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
         if (chord && is_strumming()) return {};
         if (chord) std::ranges::reverse(plucks); // a strum begins with its first string
         for (PluckRecord* pluck : plucks) {
-            const auto [verdict, cents] = ear_->judge(chord ? pluck->as_strum() : *pluck, target.pitches,
-                                                      ringing_before(*pluck), forgiveness_);
+            const auto [verdict, cents] = ear_->judge(chord ? ear_->finder.strum(*pluck) : *pluck,
+                                                      target.pitches, ringing_before(*pluck), forgiveness_);
             auto& [step, positive] = pluck->counts[place];
             if (std::exchange(step, target.first_index) != target.first_index) positive = 0;
             positive = verdict == Verdict::positive ? positive + 1 : 0;

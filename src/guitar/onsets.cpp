@@ -11,12 +11,22 @@ namespace {
 constexpr f64 remembered_ms = 330;
 constexpr f64 one_pluck_ms = 40;  // pick and string are heard apart, and are one
 constexpr f64 same_strum_ms = 95; // from string to string
+constexpr f64 strum_heard_ms = 100;
 
 } // namespace
 
 f64 PluckFinder::gate_db() const { return std::max(gate_db_, std::min(floor_db_ + 5, -42.0)); }
 
 f64 PluckFinder::level_db() const { return highest(levels_.newest(rules_.recent_levels), silence_db); }
+
+PluckRecord PluckFinder::strum(const PluckRecord& last_string) const {
+    constexpr auto heard = static_cast<u64>(strum_heard_ms * string_rate / 1000);
+    PluckRecord strum = last_string;
+    strum.touched = last_string.first.touched;
+    strum.undisturbed_since = last_string.first.undisturbed_since;
+    strum.released = std::max(last_string.released, samples_ - std::min(samples_, heard));
+    return strum;
+}
 
 /// Of an onset now; 0 when there is none.
 f64 PluckFinder::strength(f64 residual_db, f64 least_strength_db) {

@@ -50,13 +50,6 @@ struct PluckRecord {
         u64 touched{}, undisturbed_since{};
         f64 touched_ms{};
     } first{};
-    /// All strings up to this one, taken for one pluck.
-    PluckRecord as_strum() const {
-        PluckRecord strum = *this;
-        strum.touched = first.touched;
-        strum.undisturbed_since = first.undisturbed_since;
-        return strum;
-    }
 };
 
 class PluckFinder {
@@ -66,6 +59,10 @@ public:
     /// The next hop, which `sound` has been given already. `note` is the one that was clear before it.
     void follow(f64 now_ms, std::span<const f64, string_hop> hop, const ThinnedSignal& sound,
                 f64 least_strength_db, std::optional<u8> note);
+
+    /// All strings up to this one, taken for one pluck. What sounds now tells of it: a soft string that
+    /// follows loud ones is no pluck of its own, but rings with them.
+    PluckRecord strum(const PluckRecord& last_string) const;
 
     void set_gate_db(f64 gate_db) { gate_db_ = gate_db; }
     /// What is quieter is no playing: the gate, or what hums and hisses.
