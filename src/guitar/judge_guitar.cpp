@@ -277,12 +277,27 @@ private:
         });
     }
 
+    /// The first string of a slow strum has partials of the other notes too, and makes their strings hum.
+    bool is_one_string(HarmonicFit& fit) const {
+        constexpr f64 least_of_others = 0.04;
+        // Two notes are plucked at once, and the upper one may be too high for the fit.
+        if (tones_.size() < 3 || distinct_.count() < 2) return false;
+        std::vector<f64> notes;
+        f64 most_alone = 0;
+        for (const Tone& tone : tones_) {
+            notes.push_back(tone.hz);
+            most_alone = std::max(most_alone, fit.explained_by({&tone.hz, 1}));
+        }
+        return most_alone > (1 - least_of_others) * fit.explained_by(notes);
+    }
+
     /// Each of its notes explains what sounds better than a note a semitone beside it would: else the one
     /// that tells major from minor is another.
     bool fits_best() const {
         constexpr f64 least_gain = 0.0005, most_hidden = 0.02;
         constexpr f64 semitone = 1.0594630943592953;
         HarmonicFit fit(spectra_.samples, spectra_.rate);
+        if (is_one_string(fit)) return false;
         for (std::size_t c = 0; c < 12; ++c) {
             if (!chord_.test(c)) continue;
             const auto explained_with = [&](f64 ratio) {
