@@ -374,7 +374,7 @@ MatcherEvent StringMatcher::report(MatcherEvent event) {
     if (event.notes.size() > 1) strum_spent_ms_ = event.onset_ms;
     for (const u8 note : event.notes) reported_.push_back({note, event.onset_ms});
     for (PluckRecord& pluck : ear_->finder.plucks) pluck.judged |= pluck.time_ms <= played_until_ms_;
-    sounding_db_ = ear_->finder.level_db();
+    sounding_db_ = lately_db_ = ear_->finder.level_db();
     fading_since_ms_.reset();
     return event;
 }
@@ -395,8 +395,13 @@ std::optional<MatcherEvent> StringMatcher::failed_pluck() {
 std::optional<f64> StringMatcher::faded_at() {
     if (!sounding_db_) return {};
     const f64 level_db = ear_->finder.level_db();
+    // A hand stops a string at once. One that dies away by itself is held for as long as it can be told from
+    // the room, though it is too soft by then to begin.
+    constexpr f64 dying_db = 40 * hop_ms / 1000, stopped_db = 8, quiet_db = 22, lost_db = 8;
     sounding_db_ = std::max(*sounding_db_, level_db);
-    if (level_db >= ear_->finder.gate_db() && level_db >= *sounding_db_ - 22) {
+    lately_db_ = std::max(lately_db_ - dying_db, level_db);
+    const bool is_stopped = level_db < lately_db_ - stopped_db && level_db < *sounding_db_ - quiet_db;
+    if (level_db >= ear_->finder.gate_db() - lost_db && !is_stopped) {
         fading_since_ms_.reset();
         return {};
     }

@@ -90,6 +90,7 @@ private:
     f64 played_until_ms_ = 0;        // plucks up to then are spent
     std::vector<Reported> reported_; // newest last
     std::optional<f64> sounding_db_, fading_since_ms_; // of what was reported last: its highest level
+    f64 lately_db_ = 0;                                // and the one that it could have died away to
 };
 
 } // namespace zorv

@@ -212,6 +212,23 @@ TEST(StringMatcher, NamesFreePlayingAndTellsWhenItEnds) {
     EXPECT_EQ(noisy[1].event.kind, Kind::release) << "although the room is louder than the gate";
 }
 
+TEST(StringMatcher, HoldsANoteThatDiesAwayUntilItIsStopped) {
+    constexpr f64 stopped_s = 2.5;
+    std::vector<f32> samples(168'000);
+    for (std::size_t i = 24'000; i < samples.size(); ++i) {
+        const f64 seconds = static_cast<f64>(i - 24'000) / string_rate;
+        f64 level = 0.15 * (0.9 * std::exp(-6 * seconds) + 0.1 * std::exp(-seconds)); // bright, then soft
+        if (seconds > stopped_s) level *= std::exp(-60 * (seconds - stopped_s));
+        for (int h = 1; h <= 8; ++h)
+            samples[i] += static_cast<f32>(
+                level / h * std::sin(2 * std::numbers::pi * h * midi_to_frequency(60) * seconds));
+    }
+    const auto heard = listen(samples, guitar, {});
+    ASSERT_EQ(heard.size(), 2u);
+    EXPECT_EQ(heard[1].event.kind, Kind::release);
+    EXPECT_NEAR(heard[1].event.onset_ms, 500 + 1000 * stopped_s, 60);
+}
+
 TEST(StringMatcher, NamesANoteOnceHoweverItVibrates) {
     std::vector<f32> samples(72'000);
     f64 angle = 0;
