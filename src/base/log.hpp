@@ -1,7 +1,7 @@
 #pragma once
 // Levelled lines on standard output, each with the place it comes from:
 //
-//     log::warn("zorv_desktop::state", "audio device '{}' is gone", name);
+//     log::warn(log::program, "audio device '{}' is gone", name);
 //
 // ZORV_LOG chooses what is written: a level (error, warn, info, debug, trace, off), or levels for targets
 // and all below them, as in "warn,zorv_desktop=debug". Colour is on unless NO_COLOR is set and not empty.
@@ -10,6 +10,9 @@
 #include <string_view>
 
 namespace zorv::log {
+
+/// Where lines come from that concern the running program as a whole.
+inline constexpr std::string_view program = "zorv_desktop::state";
 
 enum class Level { trace, debug, info, warn, error, off };
 

@@ -1,7 +1,7 @@
 // A bass line: the root of every chord, and between the roots a groove of the style.
 
+#include "compose/bass_neck.hpp"
 #include "compose/grooves.hpp"
-#include "compose/melody.hpp"
 
 #include <algorithm>
 
@@ -12,31 +12,9 @@ namespace {
 using enum Skill;
 using enum WaveFocus;
 
-PitchPool reachable(const Sketch& sketch) {
-    const int top = !sketch.has(Fretted) ? 0 : sketch.has(HighNeck) ? 14 : sketch.has(Positions) ? 9 : 4;
-    const auto& open = sketch.request.tuning.open_midi;
-    PitchPool pool;
-    for (std::size_t i = 0; i < open.size(); ++i)
-        for (int fret = 0; fret <= (i + 1 == open.size() ? top : std::min(top, 4)); ++fret)
-            pool.push_back(static_cast<u8>(open[i] + fret));
-    std::ranges::sort(pool);
-    pool.erase(std::ranges::unique(pool).begin(), pool.end());
-    return pool;
-}
-
-/// What lies under a hand that stays at a fret.
-PitchPool position(const GuitarTuning& tuning, int fret) {
-    PitchPool pool;
-    for (const u8 open : tuning.open_midi)
-        for (int i = 0; i < 5; ++i) pool.push_back(static_cast<u8>(open + fret + i));
-    std::ranges::sort(pool);
-    pool.erase(std::ranges::unique(pool).begin(), pool.end());
-    return pool;
-}
-
 class BassLine {
 public:
-    BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), pool_(reachable(sketch)) {
+    BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), neck_(known_neck(sketch)) {
         const auto& open = sketch.request.tuning.open_midi;
         home_ = last_ = open.empty() ? 36 : open.front() + 8;
         settle_hand();
@@ -65,23 +43,13 @@ private:
     /// Who has only roots for a groove sings more often: single notes they can read.
     f64 share_of_tunes() const { return sketch_.aim.pitch > 1500 ? 0.6 : sketch_.has(Fifths) ? 0.15 : 0.4; }
 
-    /// The reachable pitch of this class that is nearest to another, the lower of two.
-    std::optional<int> nearest(int pitch_class, int to) const {
-        std::optional<int> best;
-        for (const int pitch : pool_)
-            if (pitch % 12 == pitch_class % 12 && (!best || std::abs(pitch - to) < std::abs(*best - to)))
-                best = pitch;
-        return best;
-    }
-    bool can_reach(int pitch) const { return std::ranges::find(pool_, pitch) != pool_.end(); }
-
     /// Who wants more finds it up the neck, where everything lies under one hand.
     void settle_hand() {
         const int highest = sketch_.has(HighNeck) ? 15 : sketch_.has(Positions) ? 5 : 0;
         hand_ = std::clamp(static_cast<int>((sketch_.aim.pitch - 1300) / 45), 0, highest);
         if (hand_ == 0) return;
-        pool_ = position(sketch_.request.tuning, hand_);
-        home_ = last_ = pool_.front() + 7;
+        neck_ = neck_under_hand(sketch_.request.tuning, hand_);
+        home_ = last_ = neck_.pitches.front() + 7;
     }
 
     std::optional<StringPosition> place_of(int pitch) const {
@@ -103,7 +71,7 @@ private:
     /// A few notes of the scale around home.
     void compose_tune() {
         PitchPool scale;
-        for (const u8 pitch : pool_)
+        for (const u8 pitch : neck_.pitches)
             if (holds(sketch_.tune_scale(), pitch)) scale.push_back(pitch);
         const auto wanted =
             static_cast<std::size_t>(std::clamp(5 + (sketch_.aim.pitch - 950) / 50, 5.0, 9.0));
@@ -125,7 +93,7 @@ private:
             if (note.start < chord.start || note.start >= chord.end()) continue;
             const int between = (note.pitch + tune_[std::min(i + 1, tune_.size() - 1)].pitch) / 2;
             add(note.start, note.duration,
-                note.start == chord.start ? nearest(chord.root, between).value_or(root) : note.pitch);
+                note.start == chord.start ? neck_.nearest(chord.root, between).value_or(root) : note.pitch);
         }
     }
 
@@ -138,13 +106,14 @@ private:
         const Groove groove = groove_of(chord);
         const auto rises = [](char role) { return role == '3' || role == '6' || role == '7' || role == '8'; };
         goes_up_ = std::ranges::any_of(groove, rises, &GrooveNote::role);
-        const int target = nearest(next.root, *root).value_or(*root);
+        const int target = neck_.nearest(next.root, *root).value_or(*root);
         const auto worked_in = focus_pitch(chord, *root);
         const std::size_t spot = spot_to_work_in(groove);
         for (std::size_t k = 0; k < groove.size(); ++k) {
             const GrooveNote& note = groove[k];
             const bool last = k + 1 == groove.size(), leads_on = note.role == 'a' && last && target != *root;
-            int pitch = leads_on ? approach(*root, target) : pitch_of(note.role, chord, *root);
+            int pitch =
+                leads_on ? neck_.approach(sketch_, *root, target, dice_) : pitch_of(note.role, chord, *root);
             const bool repairs = sketch_.request.focus == WeakSpotRepair && k % 2 == 1;
             if (worked_in && (k == spot || repairs)) pitch = *worked_in;
             const bool is_cut = short_notes_ && note.duration > 240 && !last;
@@ -156,7 +125,7 @@ private:
         if (sketch_.aim.pitch < 1000) // an open string, if there is one
             for (const u8 open : sketch_.request.tuning.open_midi)
                 if (open % 12 == chord.root) return open;
-        return nearest(chord.root, (last_ + home_) / 2);
+        return neck_.nearest(chord.root, (last_ + home_) / 2);
     }
 
     /// In ticks of the piece; it begins with the chord's root.
@@ -185,9 +154,9 @@ private:
     int pitch_of(char role, const SketchChord& chord, int root) const {
         // What is out of reach above the root comes from below it.
         const auto above = [&](int step) {
-            return can_reach(root + step)        ? root + step
-                   : can_reach(root + step - 12) ? root + step - 12
-                                                 : root;
+            return neck_.can_reach(root + step)        ? root + step
+                   : neck_.can_reach(root + step - 12) ? root + step - 12
+                                                       : root;
         };
         switch (role) {
         case '3': return above(chord_tones(chord.quality)[1]);
@@ -205,7 +174,7 @@ private:
         const int above = root + chord_tones(chord.quality)[2], below = above - 12;
         const bool is_below = fifth_is_below_ && !goes_up_;
         const std::array ways = {is_below ? below : above, is_below ? above : below};
-        const auto fifth = std::ranges::find_if(ways, [&](int pitch) { return can_reach(pitch); });
+        const auto fifth = std::ranges::find_if(ways, [&](int pitch) { return neck_.can_reach(pitch); });
         return fifth == ways.end() ? root : *fifth;
     }
 
@@ -216,27 +185,14 @@ private:
         return is_open(root) && is_open(fifth) ? fifth : root;
     }
 
-    /// A neighbour of the next root, from the side we come from.
-    int approach(int root, int target) {
-        const int side = root < target ? -1 : 1;
-        const int ways[] = {target + side, target + 2 * side, target - side, target - 2 * side};
-        const auto first = [&](auto wanted) {
-            const auto found = std::ranges::find_if(ways, [&](int p) { return can_reach(p) && wanted(p); });
-            return found == std::end(ways) ? std::nullopt : std::optional(*found);
-        };
-        const auto any = first([](int) { return true; });
-        if (sketch_.has(Walking) && dice_.chance(0.4)) return any.value_or(root);
-        const PitchClasses scale = sketch_.key_scale();
-        return first([&](int pitch) { return holds(scale, pitch); }).value_or(any.value_or(root));
-    }
-
     /// The notes to work in come where the chord has them, in turns from bar to bar.
     std::optional<int> focus_pitch(const SketchChord& chord, int root) const {
         const auto& wanted = sketch_.request.focus_pitches;
         if (wanted.empty()) return {};
         std::size_t skip = chord.start / sketch_.bar() % wanted.size() % 2;
         for (const u8 pitch : wanted)
-            if (holds(chord.tones, pitch) && can_reach(pitch) && std::abs(pitch - root) <= 12 && skip-- == 0)
+            if (holds(chord.tones, pitch) && neck_.can_reach(pitch) && std::abs(pitch - root) <= 12 &&
+                skip-- == 0)
                 return pitch;
         return {};
     }
@@ -251,7 +207,7 @@ private:
 
     const Sketch& sketch_;
     Dice& dice_;
-    PitchPool pool_;
+    BassNeck neck_;
     int home_{}, last_{};
     int hand_{}; // its fret; 0: as low as can be
     Groove verse_, answer_, contrast_, fill_;

@@ -1,6 +1,6 @@
 // The bass lines of the first day: stored seeds of duels and races must give what was played.
 
-#include "compose/melody.hpp"
+#include "compose/bass_neck.hpp"
 #include "compose/rhythm.hpp"
 
 #include <algorithm>
@@ -37,21 +37,9 @@ std::vector<Line> lines(const Sketch& sketch) {
     return list;
 }
 
-PitchPool reachable(const Sketch& sketch) {
-    const int top = !sketch.has(Fretted) ? 0 : sketch.has(HighNeck) ? 14 : sketch.has(Positions) ? 9 : 4;
-    const auto& open = sketch.request.tuning.open_midi;
-    PitchPool pool;
-    for (std::size_t i = 0; i < open.size(); ++i)
-        for (int fret = 0; fret <= (i + 1 == open.size() ? top : std::min(top, 4)); ++fret)
-            pool.push_back(static_cast<u8>(open[i] + fret));
-    std::ranges::sort(pool);
-    pool.erase(std::ranges::unique(pool).begin(), pool.end());
-    return pool;
-}
-
 class BassLine {
 public:
-    BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), pool_(reachable(sketch)) {
+    BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), neck_(known_neck(sketch)) {
         const auto& open = sketch.request.tuning.open_midi;
         home_ = last_ = open.empty() ? 36 : open.front() + 8;
         const auto known = lines(sketch);
@@ -76,25 +64,15 @@ private:
         int root{}, third{}, fifth{}, top{}, low_fifth{}, octave{};
     };
 
-    bool can_reach(int pitch) const { return std::ranges::find(pool_, pitch) != pool_.end(); }
-
-    /// The reachable pitch of this class that is nearest to another, the lower of two.
-    std::optional<int> nearest(int pitch_class, int to) const {
-        std::optional<int> best;
-        for (const int pitch : pool_)
-            if (pitch % 12 == pitch_class % 12 && (!best || std::abs(pitch - to) < std::abs(*best - to)))
-                best = pitch;
-        return best;
-    }
     int next_above(int pitch, int pitch_class, int otherwise) const {
-        for (const int above : pool_)
+        for (const int above : neck_.pitches)
             if (above > pitch && above % 12 == pitch_class % 12) return above;
         return otherwise;
     }
 
     void compose_tune() {
         PitchPool scale;
-        for (const u8 pitch : pool_)
+        for (const u8 pitch : neck_.pitches)
             if (holds(sketch_.tune_scale(), pitch)) scale.push_back(pitch);
         const std::size_t size = std::min<std::size_t>(9, scale.size());
         const auto first = scale.begin() + static_cast<std::ptrdiff_t>(dice_.below(scale.size() - size + 1));
@@ -121,13 +99,13 @@ private:
 
         const Rhythm rhythm = rhythm_of(line, chord, contrast);
         const Tones tones = tones_of(chord, *root);
-        const int target = next ? nearest(next->root, *root).value_or(*root) : *root;
+        const int target = next ? neck_.nearest(next->root, *root).value_or(*root) : *root;
         for (std::size_t k = 0; k < rhythm.size(); ++k) {
             const RhythmBeat& beat = rhythm[k];
             const bool last = k > 0 && k + 1 == rhythm.size();
             int pitch = pitch_of(line, k, rhythm.size(), tones);
             if (last && target != *root && sketch_.has(Approaches) && beat.duration <= 480)
-                pitch = approach(*root, target);
+                pitch = neck_.approach(sketch_, *root, target, dice_);
             if (k > 0) pitch = focus_pitch(chord).value_or(pitch);
             const bool is_cut = short_notes_ && line != Line::QuarterArpeggio && beat.duration > 240 && !last;
             add(beat.start, is_cut ? beat.duration / 2 : beat.duration, pitch);
@@ -135,14 +113,15 @@ private:
     }
 
     std::optional<int> root_of(const SketchChord& chord) const {
-        return nearest(chord.root, (last_ + home_) / 2);
+        return neck_.nearest(chord.root, (last_ + home_) / 2);
     }
 
     void play_tune(const SketchChord& chord, int root) {
         for (const MelodyNote& note : tune_)
             if (note.start >= chord.start && note.start < chord.end())
                 add(note.start, note.duration,
-                    note.start == chord.start ? nearest(chord.root, note.pitch).value_or(root) : note.pitch);
+                    note.start == chord.start ? neck_.nearest(chord.root, note.pitch).value_or(root)
+                                              : note.pitch);
     }
 
     /// Of one chord, in ticks of the piece; the first note is on the chord's start.
@@ -181,7 +160,7 @@ private:
         const auto steps = chord_tones(chord.quality);
         const int fifth_class = chord.root + steps[2];
         std::optional<int> below, above;
-        for (const int pitch : pool_)
+        for (const int pitch : neck_.pitches)
             if (pitch % 12 == fifth_class % 12) {
                 if (pitch < root)
                     below = pitch;
@@ -191,7 +170,7 @@ private:
         const bool prefers_below = dice_.chance(0.4);
         Tones tones{.root = root};
         tones.low_fifth = (prefers_below && below ? below : above ? above : below).value_or(root);
-        tones.octave = can_reach(root + 12) ? root + 12 : root;
+        tones.octave = neck_.can_reach(root + 12) ? root + 12 : root;
         tones.third = next_above(root, chord.root + steps[1], root);
         tones.fifth = next_above(tones.third, fifth_class, tones.low_fifth);
         tones.top =
@@ -213,33 +192,19 @@ private:
         }
     }
 
-    /// A neighbour of the next root, from the side we come from.
-    int approach(int root, int target) {
-        const int side = root < target ? -1 : 1;
-        const int ways[] = {target + side, target + 2 * side, target - side, target - 2 * side};
-        const auto first = [&](auto wanted) {
-            const auto found = std::ranges::find_if(ways, [&](int p) { return can_reach(p) && wanted(p); });
-            return found == std::end(ways) ? std::nullopt : std::optional(*found);
-        };
-        const auto any = first([](int) { return true; });
-        if (sketch_.has(Walking) && dice_.chance(0.4)) return any.value_or(root);
-        const PitchClasses scale = sketch_.key_scale();
-        return first([&](int pitch) { return holds(scale, pitch); }).value_or(any.value_or(root));
-    }
-
     /// The notes to work in come where the chord has them, in turns from bar to bar.
     std::optional<int> focus_pitch(const SketchChord& chord) const {
         const auto& wanted = sketch_.request.focus_pitches;
         if (wanted.empty()) return {};
         std::size_t skip = chord.start / sketch_.bar() % wanted.size() % 2;
         for (const u8 pitch : wanted)
-            if (holds(chord.tones, pitch) && can_reach(pitch) && skip-- == 0) return pitch;
+            if (holds(chord.tones, pitch) && neck_.can_reach(pitch) && skip-- == 0) return pitch;
         return {};
     }
 
     const Sketch& sketch_;
     Dice& dice_;
-    PitchPool pool_;
+    BassNeck neck_;
     int home_{}, last_{};
     Line verse_{}, contrast_{};
     Rhythm verse_rhythm_, contrast_rhythm_, end_rhythm_;

@@ -11,6 +11,10 @@ namespace {
 constexpr u64 fewest_bars = 8, most_bars = 128;
 constexpr std::size_t fewest_notes = 16;
 
+u64 bar_ticks(const SongScore& score, const TimeSigEvent& metre) {
+    return u64{4} * score.ppqn * metre.numerator / std::max<u8>(metre.denominator, 1);
+}
+
 /// All that is struck at one time.
 struct Onset {
     u64 tick{};
@@ -38,8 +42,7 @@ struct Signs {
 class UpbeatFinder {
 public:
     UpbeatFinder(const SongScore& score, const TimeSigEvent& metre, u64 limit)
-        : quarter_(score.ppqn), bar_(u64{4} * quarter_ * metre.numerator / metre.denominator),
-          in_four_(metre.numerator == 4),
+        : quarter_(score.ppqn), bar_(bar_ticks(score, metre)), in_four_(metre.numerator == 4),
           beat_(metre.denominator == 8 && metre.numerator % 3 == 0 ? quarter_ * 3 / 2
                                                                    : u64{4} * quarter_ / metre.denominator) {
         limit = std::min(limit, most_bars * bar_);
@@ -175,10 +178,6 @@ private:
     std::vector<Onset> onsets_;
     std::vector<Harmony> harmony_;
 };
-
-u64 bar_ticks(const SongScore& score, const TimeSigEvent& metre) {
-    return u64{4} * score.ppqn * metre.numerator / std::max<u8>(metre.denominator, 1);
-}
 
 /// Some programs write the upbeat as a bar in a metre of its own.
 u64 written_upbeat(const SongScore& score) {

@@ -204,9 +204,8 @@ compile_older_content(std::span<const embedded::File> sources) {
 Result<bool, CurriculumError> ensure_older_files(const Path& data_dir, bool anew) {
     const BuildStamp stamp{data_dir / "curriculum/built_from.txt", embedded::older_stamp};
     if (!anew && are_current(data_dir, stamp)) return false;
-    log::info("zorv_desktop::state",
-              "Curriculum manifests missing or outdated in {}; generating v{} content...", data_dir.string(),
-              course_schema_version);
+    log::info(log::program, "Curriculum manifests missing or outdated in {}; generating v{} content...",
+              data_dir.string(), course_schema_version);
 
     std::vector<embedded::File> sources;
     for (const embedded::File& file : embedded::files)

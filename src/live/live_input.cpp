@@ -12,8 +12,6 @@ namespace zorv {
 
 namespace {
 
-constexpr std::string_view log_target = "zorv_desktop::state";
-
 constexpr u8 sustain_controller = 64;
 constexpr bool silences_everything(u8 controller) {
     return controller == 120 || controller == 121 || controller == 123;
@@ -80,9 +78,9 @@ void hear(LiveState& state, const MidiInput& input) {
         if (event.channel == player_channel) return set_voice(state, event.number);
         return state.audio.send(SynthCommand::program_change(event.channel, event.number));
     case MidiEvent::Kind::device_disconnected:
-        return log::warn(log_target, "MIDI device disconnected: {}", input.device_name);
+        return log::warn(log::program, "MIDI device disconnected: {}", input.device_name);
     case MidiEvent::Kind::device_connected:
-        return log::info(log_target, "MIDI device reconnected: {}", input.device_name);
+        return log::info(log::program, "MIDI device reconnected: {}", input.device_name);
     }
     state.midi.send(event); // for those who hear themselves through another instrument
 }

@@ -16,19 +16,17 @@ namespace zorv {
 
 namespace {
 
-constexpr std::string_view log_target = "zorv_desktop::state";
-
 void connect_keyboards(MidiManager& midi) {
     const auto names = midi.auto_connect_inputs();
     if (!names)
-        log::warn(log_target, "MIDI auto-connect on startup failed ({}); falling back to Virtual QWERTY",
+        log::warn(log::program, "MIDI auto-connect on startup failed ({}); falling back to Virtual QWERTY",
                   names.error().text());
     else if (names->empty())
         log::info(
-            log_target,
+            log::program,
             "No physical MIDI inputs detected at startup; watching for hot-plug (Virtual QWERTY active)");
     else
-        log::info(log_target, "Auto-connected physical MIDI inputs on startup: {}", *names);
+        log::info(log::program, "Auto-connected physical MIDI inputs on startup: {}", *names);
 }
 
 } // namespace

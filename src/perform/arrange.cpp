@@ -206,9 +206,7 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
     const bool has_chords = keys >= 3;
     const bool has_sevenths =
         std::ranges::find(sevenths_belong_to, mood.name) != std::end(sevenths_belong_to);
-    u64 last_note = 0;
-    for (const NoteEvent& note : score.notes) last_note = std::max(last_note, note.start_tick);
-    Harmony harmony = find_harmony(score, {.slots = chord_slots(backing, bars, has_chords, last_note),
+    Harmony harmony = find_harmony(score, {.slots = chord_slots(backing, bars, has_chords, last_onset(score)),
                                            .end = bars.back(),
                                            .cost_within_bar = has_chords ? 0.3 : 0.75,
                                            .sevenths = has_sevenths});

@@ -231,6 +231,12 @@ void lead_home(std::vector<u8>& path, const std::array<Candidate, candidate_coun
 
 } // namespace
 
+u64 last_onset(const SongScore& score) {
+    u64 last = 0;
+    for (const NoteEvent& note : score.notes) last = std::max(last, note.start_tick);
+    return last;
+}
+
 Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
     const Key key = find_key(score);
     const auto candidates = candidates_in(key, search.sevenths);
@@ -264,9 +270,7 @@ Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
     u8 at = best_of(scores);
     for (u64 slot = heard.size(); slot-- > 0; at = came_from[slot][at]) path[slot] = at;
 
-    u64 last_note = 0;
-    for (const NoteEvent& note : score.notes) last_note = std::max(last_note, note.start_tick);
-    const auto behind = std::ranges::upper_bound(search.slots, last_note, {}, &ChordSlot::start);
+    const auto behind = std::ranges::upper_bound(search.slots, last_onset(score), {}, &ChordSlot::start);
     lead_home(path, candidates, key, heard, static_cast<std::size_t>(behind - search.slots.begin()) - 1);
 
     Harmony harmony;

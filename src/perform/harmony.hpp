@@ -26,6 +26,9 @@ struct Harmony {
     f64 covered{}, clashing{};     // shares of the notes that are tones of their chord, or beside one
 };
 
+/// When the last note begins.
+u64 last_onset(const SongScore& score);
+
 /// Slots are in order of time, the first at or before the first note that counts.
 Harmony find_harmony(const SongScore& score, const HarmonySearch& search);
 

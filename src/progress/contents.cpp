@@ -71,8 +71,8 @@ Result<Contents, std::string> open_contents(const DataPaths& paths) {
     TRY(or_text(ensure_older_files(paths.data_root)));
     // The lessons of an older version are better than none.
     if (const auto written = ensure_course_files(paths.data_root); !written)
-        log::warn("zorv_desktop::state", "Could not write the v8 lessons below {}: {}",
-                  paths.data_root.string(), written.error().message());
+        log::warn(log::program, "Could not write the v8 lessons below {}: {}", paths.data_root.string(),
+                  written.error().message());
     auto courses = TRY(or_text(Courses::load(paths.data_root)));
     TRY(or_text(ensure_library_files(paths.data_root)));
     auto shelf = TRY(or_text(SongShelf::load(paths.data_root)));

@@ -19,8 +19,7 @@ Result<Courses, CurriculumError> Courses::load(const Path& data_dir) {
         CourseManifest older = TRY(load_older_course(data_dir, instrument));
         const auto current = load_course(data_dir, instrument);
         if (!current)
-            log::warn("zorv_desktop::state", "No v8 lessons for {}: {}", label(instrument),
-                      current.error().message());
+            log::warn(log::program, "No v8 lessons for {}: {}", label(instrument), current.error().message());
         courses[index(instrument)] = current ? order_units_by_trail(*current, &older) : std::move(older);
     }
     courses[index(InstrumentKind::Bass)] =

@@ -15,8 +15,6 @@ namespace zorv {
 
 namespace {
 
-constexpr std::string_view log_target = "zorv_desktop::state";
-
 std::string breakdown_of(const PracticeRun& run) {
     const SessionSummary& summary = run.summary;
     json::Value breakdown = json::to_value(TakeDetails{.avg_offset_ms = summary.avg_offset_ms,
@@ -226,7 +224,7 @@ std::optional<FreeplayTakeDto> keep_tune(ProgressState& state, const PracticeRun
     take.meta.duration_ms = run.tune->duration_ms;
     auto kept = state.takes.add(std::move(take));
     if (kept) return std::move(*kept);
-    log::warn(log_target, "could not keep the lesson's tune: {}", kept.error());
+    log::warn(log::program, "could not keep the lesson's tune: {}", kept.error());
     return {};
 }
 
@@ -238,7 +236,7 @@ DbResult<FinishSessionDto> record_practice(ProgressState& state, const PracticeR
     if (result)
         result->kept_take = keep_tune(state, run);
     else
-        log::error(log_target, "a take of {} '{}' could not be stored: {}", run.source_type, run.source_id,
+        log::error(log::program, "a take of {} '{}' could not be stored: {}", run.source_type, run.source_id,
                    result.error().message());
     return result;
 }

@@ -106,7 +106,8 @@ private:
 
     /// Near the lane's last note.
     u8 pick(u8 pitch_class, u8 otherwise) const {
-        return pick_key(pitch_class, last_key().value_or(otherwise), part_.instrument(),
+        const std::vector<u8> last = last_keys();
+        return pick_key(pitch_class, last.empty() ? otherwise : last.front(), part_.instrument(),
                         part_.kept_free(chord_));
     }
 
@@ -123,15 +124,6 @@ private:
         }
         std::ranges::sort(keys);
         return keys;
-    }
-
-    std::optional<u8> last_key() const {
-        const BandNote* last = nullptr;
-        const auto& notes = part_.ensemble.notes;
-        for (auto note = notes.rbegin(); note != notes.rend() && note->group == part_.ordinal; ++note)
-            if (!last || note->tick > last->tick) last = &*note;
-        if (!last) return {};
-        return last->key;
     }
 
     const LanePart& part_;

@@ -1,7 +1,6 @@
 // Ratings, matches, ghosts, the weekly race and those to play against.
 
 #include "desktop/api/competition.hpp"
-#include "progress/weekly_context.hpp"
 
 #include "db/repository.hpp"
 #include "desktop/api/parameters.hpp"
@@ -10,6 +9,7 @@
 #include "progress/course_standing.hpp"
 #include "progress/match_record.hpp"
 #include "progress/settings.hpp"
+#include "progress/weekly_context.hpp"
 
 #include <algorithm>
 #include <cmath>

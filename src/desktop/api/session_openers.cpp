@@ -27,8 +27,6 @@ std::unique_ptr<LiveSession> open(const Wish& wish, SongScore score, InstrumentK
 
 namespace {
 
-constexpr std::string_view log_target = "zorv_desktop::state";
-
 Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const BackingSource& source) {
     const AccountSettingsDto& settings = wish.settings;
     const bool keeps_voice =
@@ -43,7 +41,7 @@ Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const B
                          .count_in_bars = std::max<u8>(config.count_in_bars, 1), // it may be asked for later
                          .density_offset = settings.band_density}));
     for (const std::string& warning : performance.warnings)
-        log::warn(log_target, "{}: {}", score.title, warning);
+        log::warn(log::program, "{}: {}", score.title, warning);
     live.band_enabled = settings.band_enabled;
     live.session.set_accompaniment(config.accompaniment_enabled && settings.band_enabled);
     live.perform(std::move(performance));
@@ -54,7 +52,7 @@ Result<void, std::string> accompany(LiveSession& live, const Wish& wish, const B
 
 void try_to_accompany(LiveSession& live, const Wish& wish, const BackingSource& source) {
     const auto accompanied = accompany(live, wish, source);
-    if (!accompanied) log::warn(log_target, "no band for this piece: {}", accompanied.error());
+    if (!accompanied) log::warn(log::program, "no band for this piece: {}", accompanied.error());
 }
 
 namespace {
@@ -67,7 +65,7 @@ Result<void, ApiError> follow_design(LiveSession& live, const Wish& wish, const 
     if (!accompanied) return fail(ApiError{500, accompanied.error()});
     ActivityPlan plan = plan_activity(design, *live.session.score(), live.conductor.performance(), losses);
     if (const auto& checkpoint = wish.request.checkpoint; checkpoint && !resume(plan, *checkpoint))
-        log::warn(log_target, "a checkpoint that does not belong to this concert was ignored");
+        log::warn(log::program, "a checkpoint that does not belong to this concert was ignored");
     live.follow(std::move(plan));
     return {};
 }

@@ -1,6 +1,7 @@
 // What an account has chosen, and what it means for the sound.
 
 #include "progress/settings.hpp"
+
 #include "base/numbers.hpp"
 #include "base/text.hpp"
 #include "db/repository.hpp"

@@ -9,8 +9,6 @@ namespace zorv {
 
 namespace {
 
-constexpr std::string_view log_target = "zorv_desktop::state";
-
 /// It falls silent, and nothing that is played counts any more.
 void pause(LiveState& state, LiveSession& live) {
     live.paused = true;
@@ -29,7 +27,7 @@ DbResult<std::optional<MatchRecordDto>> settle(ProgressState& state, const Playe
     if (recorded) return std::optional(std::move(*recorded));
     if (recorded.error().kind == DbError::Kind::NotFound)
         return std::nullopt; // the account is gone: nobody is left to lose
-    log::error(log_target, "a match that was left could not be stored: {}", recorded.error().message());
+    log::error(log::program, "a match that was left could not be stored: {}", recorded.error().message());
     return fail(std::move(recorded).error());
 }
 

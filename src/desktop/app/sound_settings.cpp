@@ -21,8 +21,6 @@ namespace zorv {
 
 namespace {
 
-constexpr std::string_view log_target = "zorv_desktop::state";
-
 /// A name that is blank is none.
 std::optional<std::string> chosen(const std::optional<std::string>& device) {
     if (!device || is_blank(*device)) return {};
@@ -111,11 +109,11 @@ void choose_audio(AppState& state, const AccountSettingsDto& settings) {
     if (const auto loaded = state.live.audio.load_soundfont(
             soundfont ? Path(*soundfont) : state.progress.paths.builtin_soundfont());
         !loaded)
-        log::warn(log_target, "Could not load SoundFont: {}", loaded.error().text);
+        log::warn(log::program, "Could not load SoundFont: {}", loaded.error().text);
     if (state.live.audio.is_headless()) return;
     const auto output = chosen(settings.audio_output_device);
     if (const auto switched = state.live.audio.switch_output(output); !switched)
-        log::warn(log_target, "Could not switch audio output to {}: {}",
+        log::warn(log::program, "Could not switch audio output to {}: {}",
                   output ? fmt::format("'{}'", *output) : "the system's default", switched.error().text);
 }
 
@@ -126,14 +124,14 @@ void choose_midi(LiveState& state, const AccountSettingsDto& settings) {
         (void)state.midi.auto_connect_inputs();
     } else if (input && status.inputs != std::vector{*input}) {
         if (const auto connected = state.midi.prefer_input(*input); !connected)
-            log::warn(log_target, "Could not connect manual MIDI input '{}': {}", *input,
+            log::warn(log::program, "Could not connect manual MIDI input '{}': {}", *input,
                       connected.error().text());
     }
     const auto output = chosen(settings.midi_output_device);
     if (!output) return state.midi.disconnect_output(); // also from one that is unplugged for a while
     if (output == status.output_name) return;
     if (const auto connected = state.midi.connect_output(*output); !connected)
-        log::warn(log_target, "Could not connect MIDI output '{}': {}", *output, connected.error().text());
+        log::warn(log::program, "Could not connect MIDI output '{}': {}", *output, connected.error().text());
 }
 
 /// None, unless the account is the active one.
@@ -141,7 +139,7 @@ std::optional<AccountSettingsDto> active_settings(ProgressState& state, const st
     if (state.active_account.id() != account_id) return {};
     const auto row = state.store.get_settings(account_id);
     if (row) return read_settings(*row);
-    log::warn(log_target, "No settings for account '{}': {}", account_id, row.error().message());
+    log::warn(log::program, "No settings for account '{}': {}", account_id, row.error().message());
     return {};
 }
 

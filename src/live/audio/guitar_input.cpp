@@ -17,8 +17,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view log_target = "zorv_desktop::state";
-
 /// What the threads share.
 class Sound {
 public:
@@ -151,7 +149,7 @@ public:
             remember(choice);
         } else if (const auto connected = connect(choice); !connected) {
             remember(choice); // it may be plugged in later
-            log::warn(log_target, "Audio input connect skipped for '{}': {}", choice.device.value_or(""),
+            log::warn(log::program, "Audio input connect skipped for '{}': {}", choice.device.value_or(""),
                       connected.error().text);
         }
     }
@@ -179,7 +177,7 @@ private:
         };
         if (const auto name = sound_->device(); name && (stream_->is_lost() || !is_listed(*name))) {
             log::warn(
-                log_target,
+                log::program,
                 "Audio input interface '{}' disconnected; tearing down stream and flushing active notes",
                 *name);
             close();
@@ -188,10 +186,10 @@ private:
         const auto name = wanted(choice_, inputs);
         if (!name || !is_listed(*name)) return failed_.reset();
         if (const auto opened = open(*name)) {
-            log::info(log_target, "Auto-connected external guitar audio interface '{}'", *name);
+            log::info(log::program, "Auto-connected external guitar audio interface '{}'", *name);
             failed_.reset();
         } else {
-            log::at(failed_ == name ? log::Level::debug : log::Level::warn, log_target,
+            log::at(failed_ == name ? log::Level::debug : log::Level::warn, log::program,
                     "Hot-plug audio auto-connect failed for '{}' ({})", *name, opened.error().text);
             failed_ = name;
         }

@@ -1,0 +1,59 @@
+#include "compose/bass_neck.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+using enum Skill;
+
+PitchPool in_order(PitchPool pool) {
+    std::ranges::sort(pool);
+    pool.erase(std::ranges::unique(pool).begin(), pool.end());
+    return pool;
+}
+
+} // namespace
+
+bool BassNeck::can_reach(int pitch) const { return std::ranges::find(pitches, pitch) != pitches.end(); }
+
+std::optional<int> BassNeck::nearest(int pitch_class, int to) const {
+    std::optional<int> best;
+    for (const int pitch : pitches)
+        if (pitch % 12 == pitch_class % 12 && (!best || std::abs(pitch - to) < std::abs(*best - to)))
+            best = pitch;
+    return best;
+}
+
+int BassNeck::approach(const Sketch& sketch, int root, int target, Dice& dice) const {
+    const int side = root < target ? -1 : 1;
+    const int ways[] = {target + side, target + 2 * side, target - side, target - 2 * side};
+    const auto first = [&](auto wanted) {
+        const auto found = std::ranges::find_if(ways, [&](int p) { return can_reach(p) && wanted(p); });
+        return found == std::end(ways) ? std::nullopt : std::optional(*found);
+    };
+    const auto any = first([](int) { return true; });
+    if (sketch.has(Walking) && dice.chance(0.4)) return any.value_or(root);
+    const PitchClasses scale = sketch.key_scale();
+    return first([&](int pitch) { return holds(scale, pitch); }).value_or(any.value_or(root));
+}
+
+BassNeck known_neck(const Sketch& sketch) {
+    const int top = !sketch.has(Fretted) ? 0 : sketch.has(HighNeck) ? 14 : sketch.has(Positions) ? 9 : 4;
+    const auto& open = sketch.request.tuning.open_midi;
+    PitchPool pool;
+    for (std::size_t i = 0; i < open.size(); ++i)
+        for (int fret = 0; fret <= (i + 1 == open.size() ? top : std::min(top, 4)); ++fret)
+            pool.push_back(static_cast<u8>(open[i] + fret));
+    return {in_order(std::move(pool))};
+}
+
+BassNeck neck_under_hand(const GuitarTuning& tuning, int fret) {
+    PitchPool pool;
+    for (const u8 open : tuning.open_midi)
+        for (int i = 0; i < 5; ++i) pool.push_back(static_cast<u8>(open + fret + i));
+    return {in_order(std::move(pool))};
+}
+
+} // namespace zorv
