@@ -27,4 +27,9 @@ inline constexpr VoiceTrack track_roles[] = {
 };
 // clang-format on
 
+/// A note of the tune that others play. Whoever accompanies makes room for it, as for the learner's notes.
+inline bool is_of_tune(const NoteEvent& note, const SongScore& score) {
+    return note.track_idx < score.tracks.size() && score.tracks[note.track_idx].name == tune_track;
+}
+
 } // namespace zorv

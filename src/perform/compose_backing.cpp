@@ -3,6 +3,7 @@
 #include "band/chords.hpp"
 #include "base/enum_table.hpp"
 #include "base/numbers.hpp"
+#include "curriculum/track_roles.hpp"
 #include "engine/note_result.hpp"
 #include "perform/backing_plan.hpp"
 #include "perform/band_tracks.hpp"
@@ -76,7 +77,8 @@ private:
             band.drop_outs.push_back(
                 {planned_.bar_tick(silence.start_bar), planned_.bar_tick(silence.end_bar), false});
         for (std::size_t i = 0; i < planned_.score.notes.size(); ++i)
-            if (const NoteEvent& note = planned_.score.notes[i]; planned_.is_players[i])
+            if (const NoteEvent& note = planned_.score.notes[i];
+                planned_.is_players[i] || is_of_tune(note, planned_.score))
                 band.player_notes.push_back({note.start_tick, note.duration_ticks, note.pitch_midi});
         std::ranges::stable_sort(band.player_notes, {}, &band::PlayerNote::tick);
         if (plan_.tune) band.player_ranges = {*plan_.tune};

@@ -68,6 +68,23 @@ TEST(ComposeBacking, IsHeardBelowFullChords) {
         EXPECT_GT(loudness("[C4_E_G_C5]w", role), 1.3 * loudness("C4w", role));
 }
 
+TEST(ComposeBacking, MakesRoomForTheTuneThatOthersPlay) {
+    const Sample lesson = compile_sample("[A] 4\nrh C3w | F3w | G3w | C3w\n"
+                                         "tune F4h Eh | Bb4h Ah | C5h B4h | F4h Eh\nch C | F | G | C");
+    LessonDesign design = *lesson.def.design;
+    BackingSpec& plan = design.variants[0].backing;
+    plan.style_id = "campfolk";
+    plan.density = plan.sections[0].density = 3;
+    const Performance performance = compose(design, lesson.score).value();
+    const auto role = [&](const PerformanceNote& note) { return performance.tracks[note.track].role; };
+    for (const PerformanceNote& tune : performance.notes)
+        for (const PerformanceNote& note : performance.notes)
+            EXPECT_FALSE(role(tune) == TrackRole::Tune && role(note) > TrackRole::Drums &&
+                         note.start_ms < tune.end_ms() - 50 && tune.start_ms < note.end_ms() - 50 &&
+                         std::abs(note.pitch - tune.pitch) % 12 == 1)
+                << int{note.pitch} << " against " << int{tune.pitch} << " at " << tune.start_ms;
+}
+
 TEST(ComposeBacking, RefusesBrokenPlansInWords) {
     const Sample lesson = compile_sample("[A] 1\nrh C4w\nch C");
     LessonDesign design = *lesson.def.design;

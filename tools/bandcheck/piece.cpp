@@ -6,6 +6,7 @@
 #include "curriculum/bass_parts.hpp"
 #include "curriculum/embedded.hpp"
 #include "curriculum/lesson_compiler.hpp"
+#include "curriculum/track_roles.hpp"
 #include "perform/planned_score.hpp"
 
 #include <algorithm>
@@ -121,7 +122,7 @@ band::BandRequest request_for(const Piece& piece, const Wish& wish) {
     for (const DropOut& silence : backing.drop_outs)
         request.drop_outs.push_back({bars[silence.start_bar], bars[silence.end_bar], false});
     for (const NoteEvent& note : piece.score.notes)
-        if (is_played(note))
+        if (is_played(note) || is_of_tune(note, piece.score))
             request.player_notes.push_back({note.start_tick, note.duration_ticks, note.pitch_midi});
     std::ranges::stable_sort(request.player_notes, {}, &band::PlayerNote::tick);
 
