@@ -43,6 +43,12 @@ constexpr Row bass_in_three[] = {
 constexpr Row bass_folk[] = {
     {"campfolk", 2}, {"porch", 2}, {"folkpop", 2}, {"islandstrum", 2}, {"desertroad", 2}, {"indiefolk", 3},
     {"trainbeat", 3}, {"marimbagroove", 3}};
+/// Frozen pieces know only those above.
+constexpr Row bass_songs[] = {
+    {"campfolk", 2}, {"porch", 2}, {"folkpop", 2}, {"islandstrum", 2}, {"desertroad", 2}, {"campstomp", 2},
+    {"marketband", 2}, {"shanty", 2}, {"habanera", 2}, {"marchsnare", 2}, {"reggaeband", 2}, {"train", 2},
+    {"pedalsteel", 2}, {"puddles", 2}, {"toybox", 2}, {"indiefolk", 3}, {"trainbeat", 3},
+    {"marimbagroove", 3}, {"countryband", 3}, {"singalong", 3}};
 constexpr Row bass_classical[] = {{"marchsnare", 2}, {"clockwork", 2}, {"quartetpop", 3}};
 constexpr Row bass_pop[] = {
     {"quizband", 2}, {"lofi", 2}, {"dreampop", 2}, {"popkit", 3}, {"singerband", 3}, {"housebeat", 3},
@@ -70,7 +76,9 @@ Rows rows_for(const Sketch& sketch) {
     const bool in_three = sketch.metre.numerator == 3;
     const StyleBands& style = bands[sketch.style];
     if (sketch.feel == Feel::Compound) return is_bass ? Rows(bass_compound) : Rows(compound);
-    if (is_bass) return in_three ? Rows(bass_in_three) : style.bass;
+    if (is_bass && in_three) return bass_in_three;
+    if (is_bass)
+        return sketch.style == PracticeStyle::Folk && !sketch.request.frozen ? bass_songs : style.bass;
     return in_three ? style.in_three : style.any;
 }
 
@@ -97,6 +105,7 @@ std::vector<BandUse> band_uses(InstrumentKind instrument) {
         for (const Row& row : rows) uses.push_back({row.style_id, metre});
     };
     add(is_bass ? Rows(bass_compound) : Rows(compound), {6, 8});
+    if (is_bass) add(bass_songs, {4, 4});
     for (const StyleBands& style : bands) {
         add(is_bass ? Rows(bass_in_three) : style.in_three, {3, 4});
         add(is_bass ? style.bass : style.any, {4, 4});

@@ -26,7 +26,7 @@ std::optional<int> BassNeck::nearest(int pitch_class, int to) const {
     return best;
 }
 
-int BassNeck::approach(const Sketch& sketch, int root, int target, Dice& dice) const {
+int BassNeck::approach(const Sketch& sketch, PitchClasses scale, int root, int target, Dice& dice) const {
     const int side = root < target ? -1 : 1;
     const int ways[] = {target + side, target + 2 * side, target - side, target - 2 * side};
     const auto first = [&](auto wanted) {
@@ -35,7 +35,6 @@ int BassNeck::approach(const Sketch& sketch, int root, int target, Dice& dice) c
     };
     const auto any = first([](int) { return true; });
     if (sketch.has(Walking) && dice.chance(0.4)) return any.value_or(root);
-    const PitchClasses scale = sketch.key_scale();
     return first([&](int pitch) { return holds(scale, pitch); }).value_or(any.value_or(root));
 }
 

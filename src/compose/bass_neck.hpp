@@ -11,8 +11,8 @@ struct BassNeck {
     bool can_reach(int pitch) const;
     /// The pitch of this class that is nearest to another, the lower of two.
     std::optional<int> nearest(int pitch_class, int to) const;
-    /// A neighbour of the next root, from the side we come from.
-    int approach(const Sketch& sketch, int root, int target, Dice& dice) const;
+    /// A neighbour of the next root, from the side we come from; of the scale, unless the learner can walk.
+    int approach(const Sketch& sketch, PitchClasses scale, int root, int target, Dice& dice) const;
 };
 
 /// All that the learner has been taught to reach.

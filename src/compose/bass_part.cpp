@@ -1,5 +1,7 @@
-// A bass line: the root of every chord, and between the roots a groove of the style.
+// A bass line: the root of every chord, and between the roots a groove of the style that answers the tune
+// above it.
 
+#include "compose/band_tune.hpp"
 #include "compose/bass_neck.hpp"
 #include "compose/grooves.hpp"
 
@@ -16,32 +18,34 @@ class BassLine {
 public:
     BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), neck_(known_neck(sketch)) {
         const auto& open = sketch.request.tuning.open_midi;
-        home_ = last_ = open.empty() ? 36 : open.front() + 8;
+        home_ = open.empty() ? 36 : open.front() + 8;
         settle_hand();
         const WaveFocus focus = sketch.request.focus;
         const bool is_melodic = focus == BalancedFlow && Dice(sketch.request.seed).chance(share_of_tunes());
         if ((focus == SightReading || is_melodic) && sketch.has(Fretted)) {
             compose_tune();
+            find_roots();
             return;
         }
-        const GrooveBook book(sketch);
-        verse_ = answer_ = book.pick(dice);
-        if (dice.chance(0.6)) answer_ = book.pick(dice);
-        contrast_ = book.pick(dice);
-        fill_ = book.pick_fill(dice);
+        above_ = band_tune(sketch, dice);
+        choose_grooves(GrooveBook(sketch));
+        find_roots();
         short_notes_ = sketch.has(ShortNotes) && dice.chance(0.3);
         fifth_is_below_ = dice.chance(0.5);
     }
 
     std::vector<PartNote> play() {
         for (std::size_t i = 0; i < sketch_.chords.size(); ++i)
-            play_chord(sketch_.chords[i], sketch_.chords[std::min(i + 1, sketch_.chords.size() - 1)]);
+            if (roots_[i]) play_chord(sketch_.chords[i], *roots_[i], next_root(i));
+        for (const MelodyNote& note : above_)
+            notes_.push_back({note.start, note.duration, note.pitch, sketch_.melody_velocity(note.start),
+                              Hand::Accompaniment});
         return std::move(notes_);
     }
 
 private:
-    /// Who has only roots for a groove sings more often: single notes they can read.
-    f64 share_of_tunes() const { return sketch_.aim.pitch > 1500 ? 0.6 : sketch_.has(Fifths) ? 0.15 : 0.4; }
+    /// How often the bass has the tune to itself, once it has more than a few notes to tell it with.
+    f64 share_of_tunes() const { return sketch_.aim.pitch > 1500 ? 0.4 : sketch_.has(Fifths) ? 0.1 : 0; }
 
     /// Who wants more finds it up the neck, where everything lies under one hand.
     void settle_hand() {
@@ -49,7 +53,50 @@ private:
         hand_ = std::clamp(static_cast<int>((sketch_.aim.pitch - 1300) / 45), 0, highest);
         if (hand_ == 0) return;
         neck_ = neck_under_hand(sketch_.request.tuning, hand_);
-        home_ = last_ = neck_.pitches.front() + 7;
+        home_ = neck_.pitches.front() + 7;
+    }
+
+    /// Settled before the first note, so that what leads to a root leads to where it will be.
+    void find_roots() {
+        int last = home_;
+        for (const SketchChord& chord : sketch_.chords) {
+            auto root = root_of(chord, last);
+            if (root && !neck_.can_reach(*root + climb(chord)) && neck_.can_reach(*root - 12)) *root -= 12;
+            roots_.push_back(root);
+            last = root.value_or(last);
+        }
+    }
+    /// How far the groove rises above the root.
+    int climb(const SketchChord& chord) const {
+        if (grooves_.empty() || sketch_.is_last_bar(chord.start)) return 0;
+        int highest = 0;
+        for (const GrooveNote& note : groove_of(chord)) highest = std::max(highest, above_root(note.role));
+        return highest;
+    }
+    int next_root(std::size_t chord) const {
+        const std::size_t next = std::min(chord + 1, roots_.size() - 1);
+        return roots_[next].value_or(*roots_[chord]);
+    }
+
+    /// The verse comes again with another answer; every phrase ends in its own way.
+    void choose_grooves(const GrooveBook& book) {
+        std::array<Groove, 2> firsts; // of the verse, and of the contrast to it
+        for (std::size_t phrase = 0; phrase < sketch_.phrases.size(); ++phrase) {
+            Groove& first = firsts[sketch_.phrases[phrase].section];
+            if (first.empty()) first = book.pick(tune_in(4 * phrase), dice_);
+            const Groove second = dice_.chance(0.6) ? book.pick(tune_in(4 * phrase + 1), dice_) : first;
+            grooves_.insert(grooves_.end(),
+                            {first, second, first, book.pick_fill(tune_in(4 * phrase + 3), dice_)});
+        }
+    }
+
+    Beats tune_in(u64 bar) const {
+        const u64 beat = sketch_.feel == Feel::Compound ? 720 : 480, start = bar * sketch_.bar();
+        unsigned beats = 0;
+        for (const MelodyNote& note : above_)
+            if (note.start >= start && note.start < start + sketch_.bar())
+                beats |= 1u << (note.start - start) / beat;
+        return static_cast<Beats>(beats);
     }
 
     std::optional<StringPosition> place_of(int pitch) const {
@@ -65,7 +112,6 @@ private:
         if (!place) return;
         notes_.push_back(
             {start, duration, static_cast<u8>(pitch), sketch_.melody_velocity(start), Hand::Right, place});
-        last_ = pitch;
     }
 
     /// A few notes of the scale around home.
@@ -97,23 +143,20 @@ private:
         }
     }
 
-    void play_chord(const SketchChord& chord, const SketchChord& next) {
-        const auto root = root_of(chord);
-        if (!root) return;
-        if (sketch_.is_last_bar(chord.start)) return add(chord.start, chord.duration, *root);
-        if (!tune_.empty()) return play_tune(chord, *root);
+    void play_chord(const SketchChord& chord, int root, int next) {
+        if (sketch_.is_last_bar(chord.start)) return add(chord.start, chord.duration, root);
+        if (!tune_.empty()) return play_tune(chord, root);
 
         const Groove groove = groove_of(chord);
         const auto rises = [](char role) { return role == '3' || role == '6' || role == '7' || role == '8'; };
         goes_up_ = std::ranges::any_of(groove, rises, &GrooveNote::role);
-        const int target = neck_.nearest(next.root, *root).value_or(*root);
-        const auto worked_in = focus_pitch(chord, *root);
+        const auto worked_in = focus_pitch(chord, root);
         const std::size_t spot = spot_to_work_in(groove);
         for (std::size_t k = 0; k < groove.size(); ++k) {
             const GrooveNote& note = groove[k];
-            const bool last = k + 1 == groove.size(), leads_on = note.role == 'a' && last && target != *root;
-            int pitch =
-                leads_on ? neck_.approach(sketch_, *root, target, dice_) : pitch_of(note.role, chord, *root);
+            const bool last = k + 1 == groove.size();
+            int pitch = note.role == 'a' && last && next != root ? lead_on(chord, root, next)
+                                                                 : pitch_of(note.role, chord, root);
             const bool repairs = sketch_.request.focus == WeakSpotRepair && k % 2 == 1;
             if (worked_in && (k == spot || repairs)) pitch = *worked_in;
             const bool is_cut = short_notes_ && note.duration > 240 && !last;
@@ -121,20 +164,17 @@ private:
         }
     }
 
-    std::optional<int> root_of(const SketchChord& chord) const {
+    std::optional<int> root_of(const SketchChord& chord, int last) const {
         if (sketch_.aim.pitch < 1000) // an open string, if there is one
             for (const u8 open : sketch_.request.tuning.open_midi)
                 if (open % 12 == chord.root) return open;
-        return neck_.nearest(chord.root, (last_ + home_) / 2);
+        return neck_.nearest(chord.root, (last + home_) / 2);
     }
 
     /// In ticks of the piece; it begins with the chord's root.
     Groove groove_of(const SketchChord& chord) const {
         const u64 bar = chord.start / sketch_.bar(), bar_start = bar * sketch_.bar();
-        const Groove& whole = bar % 4 == 3                                  ? fill_
-                              : sketch_.phrase_at(chord.start).section != 0 ? contrast_
-                              : bar % 2 == 1                                ? answer_
-                                                                            : verse_;
+        const Groove& whole = grooves_[bar];
         Groove groove;
         for (GrooveNote note : whole) {
             note.start += bar_start;
@@ -149,6 +189,13 @@ private:
         }
         groove.front().role = 'R';
         return groove;
+    }
+
+    /// To the next root, unless that is so far from the last note that it would lead nowhere.
+    int lead_on(const SketchChord& chord, int root, int next) {
+        // What the chord has raised or lowered leads best.
+        const int lead = neck_.approach(sketch_, sketch_.key_scale() | chord.tones, root, next, dice_);
+        return std::abs(lead - notes_.back().pitch) > 9 ? root : lead;
     }
 
     int pitch_of(char role, const SketchChord& chord, int root) const {
@@ -189,9 +236,10 @@ private:
     std::optional<int> focus_pitch(const SketchChord& chord, int root) const {
         const auto& wanted = sketch_.request.focus_pitches;
         if (wanted.empty()) return {};
+        const int reach = sketch_.request.focus == WeakSpotRepair ? 12 : 8;
         std::size_t skip = chord.start / sketch_.bar() % wanted.size() % 2;
         for (const u8 pitch : wanted)
-            if (holds(chord.tones, pitch) && neck_.can_reach(pitch) && std::abs(pitch - root) <= 12 &&
+            if (holds(chord.tones, pitch) && neck_.can_reach(pitch) && std::abs(pitch - root) <= reach &&
                 skip-- == 0)
                 return pitch;
         return {};
@@ -208,9 +256,11 @@ private:
     const Sketch& sketch_;
     Dice& dice_;
     BassNeck neck_;
-    int home_{}, last_{};
-    int hand_{}; // its fret; 0: as low as can be
-    Groove verse_, answer_, contrast_, fill_;
+    int home_{};
+    int hand_{};                            // its fret; 0: as low as can be
+    std::vector<std::optional<int>> roots_; // of each chord
+    std::vector<MelodyNote> above_;         // what the band sings to it
+    std::vector<Groove> grooves_;           // of each bar
     bool short_notes_{}, fifth_is_below_{};
     bool goes_up_{};               // through the chord: then its fifth lies on the way
     std::vector<MelodyNote> tune_; // in place of grooves

@@ -3,10 +3,12 @@
 #include "base/enum_table.hpp"
 #include "base/numbers.hpp"
 #include "compose/band_choice.hpp"
+#include "compose/band_tune.hpp"
 #include "compose/harmony.hpp"
 #include "compose/phrases.hpp"
 #include "core/difficulty.hpp"
 #include "core/finish.hpp"
+#include "curriculum/track_roles.hpp"
 #include "engine/fingering.hpp"
 #include "engine/piece_difficulty.hpp"
 
@@ -82,6 +84,8 @@ void set_times(const Sketch& sketch, SongScore& score) {
     score.duration_ms = score.tempo_map.tick_to_ms(sketch.end());
 }
 
+constexpr u8 tune_channel = 3;
+
 std::vector<NoteEvent> events_of(std::vector<PartNote> notes) {
     // What comes first has a key to itself: the tune before its accompaniment.
     const auto key = [](const PartNote& note) { return std::pair(note.start, note.pitch); };
@@ -96,8 +100,9 @@ std::vector<NoteEvent> events_of(std::vector<PartNote> notes) {
         event.start_tick = note.start;
         event.duration_ticks = std::max<u64>(note.duration, 1);
         event.velocity = note.velocity;
-        event.track_idx = note.hand == Hand::Left;
+        event.track_idx = note.hand != Hand::Right;
         event.hand = note.hand;
+        if (note.hand == Hand::Accompaniment) event.channel = tune_channel;
         if (!note.place) continue;
         event.string_num = note.place->string_num;
         event.fret = note.place->fret;
@@ -140,7 +145,11 @@ std::vector<TrackInfo> tracks_of(const Sketch& sketch, std::span<const NoteEvent
     case InstrumentKind::Guitar: add("Acoustic Guitar", 0, 24, Hand::Right); break;
     case InstrumentKind::Bass: add("Bass Guitar", 0, 33, Hand::Right); break;
     }
-    if (sketch.request.echo) add("Bramble's Call", 1, tracks.front().program, Hand::Accompaniment);
+    if (sketch.request.echo)
+        add("Bramble's Call", 1, tracks.front().program, Hand::Accompaniment);
+    else if (std::ranges::any_of(notes,
+                                 [](const NoteEvent& note) { return note.hand == Hand::Accompaniment; }))
+        add(std::string(tune_track), tune_channel, band_tune_voice(sketch), Hand::Accompaniment);
     return tracks;
 }
 

@@ -105,7 +105,7 @@ private:
             const bool last = k > 0 && k + 1 == rhythm.size();
             int pitch = pitch_of(line, k, rhythm.size(), tones);
             if (last && target != *root && sketch_.has(Approaches) && beat.duration <= 480)
-                pitch = neck_.approach(sketch_, *root, target, dice_);
+                pitch = neck_.approach(sketch_, sketch_.key_scale(), *root, target, dice_);
             if (k > 0) pitch = focus_pitch(chord).value_or(pitch);
             const bool is_cut = short_notes_ && line != Line::QuarterArpeggio && beat.duration > 240 && !last;
             add(beat.start, is_cut ? beat.duration / 2 : beat.duration, pitch);

@@ -15,6 +15,8 @@ using enum Skill;
 // A sign for each eighth, or for each sixteenth where there are twice as many: a note, "-" goes on, "." is
 // silent.
 constexpr std::string_view folk[] = {
+    "R-------", "R-----R-", "R-----5-", "R---R-..", "R---5-..", "R-R-R-..", "R-5-R-..", "R-R-5-..",
+    "R-..R-..", "R-..5-..", "R-..R-R-", "R-..R-5-", "R-R-....", "R-5-....", "R-5-----", "R-R-----",
     "R---R---", "R---5---", "R---R-R-", "R---R-5-", "R---5-R-", "R-R-R---", "R-R-5---", "R-5-R---",
     "R-R-R-R-", "R-R-R-5-", "R-5-R-5-", "R-R-5-5-", "R-5-5-R-", "R---5-a-", "R-R-5-a-", "R-5-3-a-",
     "R-3-5-3-", "R-3-5-a-", "R-RRR---", "R---RRR-", "R-R-RRR-", "R-RRR-R-", "R-RRR-RR", "R-R-5-35",
@@ -28,10 +30,10 @@ constexpr std::string_view jigs[] = {
     "RRR555", "R3535a", "R35853", "R3585a", "RR5RR5", "R35R3a", "R55R5a",
 };
 constexpr std::string_view waltzes[] = {
-    "R-----", "R---R-", "R---5-", "R-R---", "R-5---", "R-R-R-", "R-5-5-", "R-R-5-", "R---a-",
-    "R-3-5-", "R-5-a-", "R-5-8-", "R-3-a-", "R-RRR-", "RRR-R-", "R-R-RR", "R-RR5-", "R-355-",
-    "R-5-5a", "R-5-35", "RR5-5-", "R-3535", "R35-5a", "R3553-", "RRR55a", "RR3355", "R35535",
-    "R3585a", "R535Ra", "R3R5R3", "R35853", "R3583a", "R5855a",
+    "R---..", "R-..R-", "R-..5-", "R-R-..", "R-5-..", "R-----", "R---R-", "R---5-", "R-R---", "R-5---",
+    "R-R-R-", "R-5-5-", "R-R-5-", "R---a-", "R-3-5-", "R-5-a-", "R-5-8-", "R-3-a-", "R-RRR-", "RRR-R-",
+    "R-R-RR", "R-RR5-", "R-355-", "R-5-5a", "R-5-35", "RR5-5-", "R-3535", "R35-5a", "R3553-", "RRR55a",
+    "RR3355", "R35535", "R3585a", "R535Ra", "R3R5R3", "R35853", "R3583a", "R5855a",
 };
 constexpr std::string_view pop[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R---R-RR",
@@ -152,18 +154,6 @@ char known_role(char role, const Sketch& sketch) {
     return sketch.has(Approaches) ? role : sketch.has(Fifths) ? '5' : 'R';
 }
 
-int above_root(char role) {
-    switch (role) {
-    case '3': return 4;
-    case 'o': return 5;
-    case '5': return 7;
-    case '6': return 9;
-    case '7': return 10;
-    case '8': return 12;
-    default: return 0; // what leads on is near some root
-    }
-}
-
 /// How it will measure, about as `piece_difficulty` does.
 PieceDifficulty estimate(const Groove& groove, const Sketch& sketch) {
     const f64 seconds = static_cast<f64>(sketch.bar()) / ticks_per_quarter * 60 / sketch.bpm();
@@ -183,12 +173,33 @@ PieceDifficulty estimate(const Groove& groove, const Sketch& sketch) {
             720 + 170 * rate + 420 * across / count + 28 * (std::popcount(lengths) - 1)};
 }
 
+/// How well a groove and a tune share a bar: one speaks while the other listens, and somebody always does.
+f64 conversation(const Groove& groove, Beats tune, const Sketch& sketch) {
+    const u64 beat = sketch.feel == Feel::Compound ? 720 : 480;
+    unsigned bass = 0;
+    for (const GrooveNote& note : groove) bass |= 1u << note.start / beat;
+    const unsigned all = (1u << sketch.bar() / beat) - 1;
+    return std::pow(0.35, std::popcount(all & ~(bass | tune))) * std::pow(0.8, std::popcount(bass & tune));
+}
+
 f64 closeness(f64 value, f64 wish, f64 width) {
     const f64 off = (value - wish) / width;
     return std::exp(-off * off / 2);
 }
 
 } // namespace
+
+int above_root(char role) {
+    switch (role) {
+    case '3': return 4;
+    case 'o': return 5;
+    case '5': return 7;
+    case '6': return 9;
+    case '7': return 10;
+    case '8': return 12;
+    default: return 0; // what leads on is near some root
+    }
+}
 
 GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     for (const KnownGroove& known : book_for(sketch)) {
@@ -214,9 +225,12 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     }
 }
 
-Groove GrooveBook::draw(std::span<const f64> weights, Dice& dice) const {
+Groove GrooveBook::draw(std::span<const f64> weights, Beats tune, Dice& dice) const {
     const bool is_at_hand = std::ranges::max(weights) >= (sketch_.request.demand.rhythm < 1500 ? 1e-9 : 0.01);
-    return is_at_hand ? grooves_[dice.weighted(weights)] : improvise(dice);
+    if (!is_at_hand) return improvise(dice);
+    std::vector<f64> answers(weights.begin(), weights.end());
+    for (std::size_t i = 0; i < answers.size(); ++i) answers[i] *= conversation(grooves_[i], tune, sketch_);
+    return grooves_[dice.weighted(answers)];
 }
 
 /// For who needs more than the book has.

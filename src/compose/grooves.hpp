@@ -12,18 +12,23 @@ struct GrooveNote {
     char role{};
 };
 using Groove = std::vector<GrooveNote>;
+/// In semitones, about: a third may be minor.
+int above_root(char role);
+
+/// The beats of a bar in which somebody strikes a note: bit 0 is the first.
+using Beats = u8;
 
 class GrooveBook {
 public:
     explicit GrooveBook(const Sketch& sketch);
 
-    /// About as hard as the sketch aims at.
-    Groove pick(Dice& dice) const { return draw(weights_, dice); }
+    /// About as hard as the sketch aims at. It moves where the tune above it holds its notes.
+    Groove pick(Beats tune, Dice& dice) const { return draw(weights_, tune, dice); }
     /// For the end of a phrase: it has more to say, and leads on if the learner knows how.
-    Groove pick_fill(Dice& dice) const { return draw(fill_weights_, dice); }
+    Groove pick_fill(Beats tune, Dice& dice) const { return draw(fill_weights_, tune, dice); }
 
 private:
-    Groove draw(std::span<const f64> weights, Dice& dice) const;
+    Groove draw(std::span<const f64> weights, Beats tune, Dice& dice) const;
     Groove improvise(Dice& dice) const;
 
     const Sketch& sketch_;

@@ -46,24 +46,30 @@ std::string sheet(const PlayedWave& wave) {
         score.title, piece.backing.numerator, piece.backing.denominator, piece.backing.tempo.front().bpm,
         piece.backing.style_id, info.coach_callout, info.pitch_demand, info.pitch_mu, info.rhythm_demand,
         info.rhythm_mu, accuracy, passed ? "" : ": failed");
+    const bool has_tune =
+        std::ranges::find(score.notes, Hand::Accompaniment, &NoteEvent::hand) != score.notes.end();
     for (u64 first = 0; first < score.measures.size(); first += bars_a_line) {
-        std::string chords = "   ", right = "R  ", left = "L  ";
+        std::string chords = "   ", tune = "T  ", right = "R  ", left = "L  ";
         for (u64 tick = first * bar;
              tick < std::min((first + bars_a_line) * bar, score.measures.size() * bar); tick += step) {
             const auto chord = std::ranges::find_if(piece.backing.chords, [&](const PlanChord& each) {
                 return each.tick >= tick && each.tick < tick + step;
             });
             const std::string cells[] = {chord == piece.backing.chords.end() ? "" : chord->symbol,
+                                         cell(piece, Hand::Accompaniment, tick, step),
                                          cell(piece, Hand::Right, tick, step),
                                          cell(piece, Hand::Left, tick, step)};
             std::size_t width = 2;
             for (const std::string& each : cells) width = std::max(width, each.size());
             const std::string_view gap = tick % bar == 0 ? "| " : "";
             chords += fmt::format("{}{:<{}} ", gap, cells[0], width);
-            right += fmt::format("{}{:<{}} ", gap, cells[1], width);
-            left += fmt::format("{}{:<{}} ", gap, cells[2], width);
+            tune += fmt::format("{}{:<{}} ", gap, cells[1], width);
+            right += fmt::format("{}{:<{}} ", gap, cells[2], width);
+            left += fmt::format("{}{:<{}} ", gap, cells[3], width);
         }
-        text += chords + "\n" + right + "\n";
+        text += chords + "\n";
+        if (has_tune) text += tune + "\n";
+        text += right + "\n";
         if (score.instrument == InstrumentKind::Piano) text += left + "\n";
     }
     return text;

@@ -1,0 +1,64 @@
+#include "compose/band_tune.hpp"
+
+#include "base/enum_table.hpp"
+#include "compose/phrases.hpp"
+
+#include <algorithm>
+
+namespace zorv {
+
+namespace {
+
+using enum Skill;
+
+/// What every band can play, however new the learner is.
+PieceRequest singers_request(const Sketch& sketch) {
+    PieceRequest request;
+    request.skills = {WhiteKeys, Skips, Eighths, DottedQuarters, ThreeFour, SixEight, Swing, BluesScale};
+    if (sketch.has(Syncopation)) request.skills |= {Syncopation};
+    // A voice sings about as many notes a minute, however fast the piece is.
+    request.demand = {1250, std::clamp(420 + 840 * 72 / sketch.bpm(), 800.0, 1230.0)};
+    return request;
+}
+
+/// An octave and a third. Home lies at its lower end, or a fourth above that where it would be too high.
+PitchPool singers_range(const Sketch& sketch) {
+    const int home = 60 + sketch.tonic(), low = home > 66 ? home - 5 : home;
+    return pitches_within(low, low + 16, sketch.tune_scale());
+}
+
+} // namespace
+
+std::vector<MelodyNote> band_tune(const Sketch& sketch, Dice& dice) {
+    const PieceRequest request = singers_request(sketch);
+    const Sketch sung{.request = request,
+                      .aim = request.demand,
+                      .style = sketch.style,
+                      .metre = sketch.metre,
+                      .feel = sketch.feel,
+                      .form = sketch.form,
+                      .phrases = plan_phrases(sketch.phrases.size(), sketch.style, request, dice),
+                      .key = sketch.key,
+                      .tempo = sketch.tempo,
+                      .chords = sketch.chords};
+    return compose_melody(sung, std::vector(sung.phrases.size(), singers_range(sung)), dice);
+}
+
+u8 band_tune_voice(const Sketch& sketch) {
+    constexpr u8 clean_guitar = 27, overdrive = 29, fiddle = 40, trumpet = 56, muted_trumpet = 59, sax = 66,
+                 oboe = 68, clarinet = 71, flute = 73, accordion = 21, harmonica = 22, oohs = 53;
+    constexpr EnumTable<PracticeStyle, std::array<u8, 4>> voices{{
+        {fiddle, flute, accordion, clarinet},
+        {oboe, clarinet, flute, fiddle},
+        {fiddle, flute, oboe, harmonica},
+        {oohs, trumpet, sax, flute},
+        {overdrive, sax, clean_guitar, harmonica},
+        {harmonica, sax, muted_trumpet, clean_guitar},
+        {sax, flute, muted_trumpet, clarinet},
+        {oboe, fiddle, flute, clarinet},
+    }};
+    const auto& suiting = voices[sketch.style];
+    return suiting[sketch.request.seed % suiting.size()];
+}
+
+} // namespace zorv
