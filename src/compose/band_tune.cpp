@@ -45,15 +45,15 @@ std::vector<MelodyNote> band_tune(const Sketch& sketch, Dice& dice) {
 }
 
 u8 band_tune_voice(const Sketch& sketch) {
-    constexpr u8 clean_guitar = 27, overdrive = 29, fiddle = 40, trumpet = 56, muted_trumpet = 59, sax = 66,
-                 oboe = 68, clarinet = 71, flute = 73, accordion = 21, harmonica = 22, oohs = 53;
+    constexpr u8 overdrive = 29, fiddle = 40, trumpet = 56, muted_trumpet = 59, sax = 66, oboe = 68,
+                 clarinet = 71, flute = 73, accordion = 21, harmonica = 22, oohs = 53;
     constexpr EnumTable<PracticeStyle, std::array<u8, 4>> voices{{
         {fiddle, flute, accordion, clarinet},
         {oboe, clarinet, flute, fiddle},
         {fiddle, flute, oboe, harmonica},
         {oohs, trumpet, sax, flute},
-        {overdrive, sax, clean_guitar, harmonica},
-        {harmonica, sax, muted_trumpet, clean_guitar},
+        {overdrive, sax, fiddle, harmonica},
+        {harmonica, sax, muted_trumpet, trumpet},
         {sax, flute, muted_trumpet, clarinet},
         {oboe, fiddle, flute, clarinet},
     }};

@@ -87,7 +87,8 @@ static_assert(are_bars(folk, 8) && are_bars(pop, 8) && are_bars(rock, 8) && are_
 struct KnownGroove {
     Groove notes;
     bool between_beats{}, leaves_beats{}, pushes{}, in_sixteenths{};
-    bool runs{}; // without a rest or a longer note
+    bool runs{};         // without a rest or a longer note
+    bool falls_silent{}; // for half a bar
 };
 using Book = std::vector<KnownGroove>;
 
@@ -97,6 +98,7 @@ KnownGroove read_groove(std::string_view text, u64 bar, bool swings) {
     KnownGroove groove;
     groove.in_sixteenths = step < 240;
     groove.runs = text.find_first_of("-.") == text.npos;
+    groove.falls_silent = 2 * std::ranges::count(text, '.') >= std::ssize(text);
     for (std::size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '.') continue;
         if (text[i] == '-')
@@ -179,7 +181,7 @@ f64 conversation(const Groove& groove, Beats tune, const Sketch& sketch) {
     unsigned bass = 0;
     for (const GrooveNote& note : groove) bass |= 1u << note.start / beat;
     const unsigned all = (1u << sketch.bar() / beat) - 1;
-    return std::pow(0.35, std::popcount(all & ~(bass | tune))) * std::pow(0.8, std::popcount(bass & tune));
+    return std::pow(0.25, std::popcount(all & ~(bass | tune))) * std::pow(0.8, std::popcount(bass & tune));
 }
 
 f64 closeness(f64 value, f64 wish, f64 width) {
@@ -205,7 +207,7 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     for (const KnownGroove& known : book_for(sketch)) {
         if (!is_known(known, sketch)) continue;
         Groove groove = known.notes;
-        f64 liking = known.runs && sketch.style != PracticeStyle::Rock ? 0.4 : 1;
+        f64 liking = (known.runs && sketch.style != PracticeStyle::Rock) || known.falls_silent ? 0.4 : 1;
         // The less is left of a groove, the duller it is.
         for (GrooveNote& note : groove)
             if (const char role = known_role(note.role, sketch); role != note.role) {
