@@ -5,6 +5,7 @@
 #include "band/voicing.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -97,12 +98,17 @@ private:
                   weight);
     }
 
-    /// The key itself, or another of the chord if it clashes with a long note of the learner's.
+    /// The key itself, or another of the chord if it clashes with a long note of the learner's: the root for
+    /// the root, and on the way the one that is nearest.
     int beside_the_tune(int key, u64 start, std::size_t chord) {
         const auto& held = learner_.during(start, start + plan_.request.ppqn / 4);
-        const int root = fold(degree_root(chord), instrument_);
-        for (const int other : {key, chords_key_, root, degree_key(5, chord), degree_key(3, chord)})
-            if (!clashes_with(other, held)) return other;
+        if (!clashes_with(key, held)) return key;
+        std::array others = {chords_key_, fold(degree_root(chord), instrument_), degree_key(5, chord),
+                             degree_key(3, chord), degree_key(7, chord)};
+        if (key != chords_key_)
+            std::ranges::stable_sort(others, {}, [&](int other) { return std::abs(other - key); });
+        for (const int other : others)
+            if (is_chord_tone(other, plan_.chords[chord]) && !clashes_with(other, held)) return other;
         return key;
     }
 
