@@ -210,6 +210,19 @@ TEST(Band, ChopsInItsOwnRangeBesideTwoBusyHands) {
     EXPECT_GT(chops, 40);
 }
 
+TEST(Band, StaysInItsPlaceWhenTheGrooveChanges) {
+    BandRequest reggae = request("reggaeband", 16);
+    for (u64 bar = 0; bar < 16; ++bar)
+        reggae.player_notes.push_back({bar * 1920, 400, static_cast<u8>(bar < 8 ? 60 : 67)});
+    const auto band = render_band(reggae);
+    std::array<std::set<u8>, 2> keys;
+    for (const BandEvent& event : band->events)
+        if (band->channels[event.channel_index].name == "muted_gtr")
+            keys[(event.tick + 30) / (8 * 1920)].insert(event.key);
+    EXPECT_FALSE(keys[0].empty());
+    EXPECT_EQ(keys[0], keys[1]);
+}
+
 TEST(Riff, AnswersInWholeFigures) {
     const auto brass = [](auto is_played) { // the bars in which it plays, and how much
         BandRequest ska = request("skaband", 9);
@@ -232,13 +245,18 @@ TEST(Riff, AnswersInWholeFigures) {
 }
 
 TEST(Bass, GivesWayToALongNoteThatItWouldClashWith) {
-    BandRequest boogie = request("boogietrain"); // C E G A C A G E
-    boogie.player_notes = {{480, 480, 68}, {1440, 480, 65}};
-    std::vector<int> line;
-    const auto band = render_band(boogie);
-    for (const BandEvent& event : band->events)
-        if (event.channel == boogie.channels[0] && event.tick < 1900) line.push_back(event.key - 36);
-    EXPECT_THAT(line, ElementsAre(0, 4, 0, 9, 12, 9, 7, 0));
+    const auto line = [](const char* chord, std::vector<PlayerNote> learner) {
+        BandRequest boogie = request("boogietrain"); // C E G A C A G E
+        boogie.chords = chords({chord});
+        boogie.player_notes = std::move(learner);
+        const auto band = render_band(boogie);
+        std::vector<int> keys;
+        for (const BandEvent& event : band->events)
+            if (event.channel == boogie.channels[0] && event.tick < 1900) keys.push_back(event.key - 36);
+        return keys;
+    };
+    EXPECT_THAT(line("C", {{480, 480, 68}, {1440, 480, 65}}), ElementsAre(0, 4, 4, 9, 12, 9, 7, 7));
+    EXPECT_THAT(line("C7", {{0, 1920, 70}}), ElementsAre(0, 4, 7, 10, 12, 10, 7, 4)) << "up to the seventh";
 }
 
 TEST(Bass, PlaysABoogieInOneLine) {

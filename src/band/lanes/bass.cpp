@@ -103,8 +103,9 @@ private:
     int beside_the_tune(int key, u64 start, std::size_t chord) {
         const auto& held = learner_.during(start, start + plan_.request.ppqn / 4);
         if (!clashes_with(key, held)) return key;
-        std::array others = {chords_key_, fold(degree_root(chord), instrument_), degree_key(5, chord),
-                             degree_key(3, chord), degree_key(7, chord)};
+        std::array others = {
+            fold(key - 12, instrument_), chords_key_,          fold(degree_root(chord), instrument_),
+            degree_key(5, chord),        degree_key(3, chord), degree_key(7, chord)};
         if (key != chords_key_)
             std::ranges::stable_sort(others, {}, [&](int other) { return std::abs(other - key); });
         for (const int other : others)

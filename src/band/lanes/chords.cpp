@@ -3,6 +3,7 @@
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
 #include "band/sounding_keys.hpp"
+#include "band/steps.hpp"
 #include "band/voicing.hpp"
 
 #include <algorithm>
@@ -27,10 +28,11 @@ public:
           is_bare_(part.lane.voicing == Voicing::Pow || part.lane.voicing == Voicing::Oct),
           sixteenth_(part.plan.request.ppqn / 4), long_notes_(part.plan.long_notes),
           all_notes_(part.plan.request.player_notes), strokes_(part.plan.request.player_notes) {
+        const auto [ordinal, hits] = through_all_grooves();
         // Lanes of one register spread out a little.
-        const f64 draw = plan_.chance(Draw::ChordHeight, part.ordinal);
-        centre_shift_ = static_cast<f32>(static_cast<f64>(part.ordinal % 3) * 1.5 + (draw - 0.5) * 5);
-        places_ = places();
+        const f64 draw = plan_.chance(Draw::ChordHeight, ordinal);
+        centre_shift_ = static_cast<f32>(static_cast<f64>(ordinal % 3) * 1.5 + (draw - 0.5) * 5);
+        places_ = places(hits);
     }
 
     /// Once for each chord that the hit lasts into.
@@ -70,11 +72,35 @@ private:
         return true;
     }
 
-    /// Where to play each chord that the lane comes by.
-    std::vector<VoicedChord> places() const {
+    struct PlayerHits {
+        u64 ordinal{}; // of the first lane
+        std::vector<LaneHit> hits;
+    };
+
+    /// What the same player has to play in all grooves: no hand leaps because the next section begins.
+    PlayerHits through_all_grooves() const {
+        const auto& own = part_.lane;
+        PlayerHits player;
+        u64 ordinal = 0;
+        for (u64 groove = 0; groove < plan_.style.grooves.size(); ++groove)
+            for (const Lane& lane : plan_.style.grooves[groove]) {
+                ++ordinal;
+                if (lane.kind != own.kind || lane.instrument != own.instrument ||
+                    lane.voicing != own.voicing || lane.reg != own.reg)
+                    continue;
+                const std::vector<LaneHit> hits = collect_hits(plan_, groove, lane);
+                if (player.hits.empty()) player.ordinal = ordinal;
+                player.hits.insert(player.hits.end(), hits.begin(), hits.end());
+            }
+        std::ranges::stable_sort(player.hits, {}, &LaneHit::start);
+        return player;
+    }
+
+    /// Where to play each chord that the player comes by.
+    std::vector<VoicedChord> places(const std::vector<LaneHit>& hits) const {
         std::vector<VoicingRequest> requests;
         std::vector<std::size_t> chords;
-        for (const LaneHit& hit : part_.hits)
+        for (const LaneHit& hit : hits)
             for (std::size_t chord = plan_.chord_at(hit.start);
                  chord < plan_.chords.size() &&
                  (chord == plan_.chord_at(hit.start) || plan_.chords[chord].tick < hit.start + hit.length);
