@@ -11,13 +11,16 @@ namespace {
 
 using enum Skill;
 
+/// No note is too fast for a band; only how many there are depends on the tempo.
+constexpr f64 unhurried_bpm = 60;
+
 /// What every band can play, however new the learner is.
 PieceRequest singers_request(const Sketch& sketch) {
     PieceRequest request;
     request.skills = {WhiteKeys, Skips, Eighths, DottedQuarters, ThreeFour, SixEight, Swing, BluesScale};
     if (sketch.has(Syncopation)) request.skills |= {Syncopation};
-    // A voice sings about as many notes a minute, however fast the piece is.
-    request.demand = {1250, std::clamp(420 + 840 * 72 / sketch.bpm(), 800.0, 1230.0)};
+    // The faster the beat, the fewer notes a voice has for it.
+    request.demand = {1250, std::clamp(1500 - 4 * sketch.bpm(), 1020.0, 1230.0)};
     return request;
 }
 
@@ -39,7 +42,7 @@ std::vector<MelodyNote> band_tune(const Sketch& sketch, Dice& dice) {
                       .form = sketch.form,
                       .phrases = plan_phrases(sketch.phrases.size(), sketch.style, request, dice),
                       .key = sketch.key,
-                      .tempo = sketch.tempo,
+                      .tempo = {{0, unhurried_bpm}},
                       .chords = sketch.chords};
     return compose_melody(sung, std::vector(sung.phrases.size(), singers_range(sung)), dice);
 }

@@ -155,8 +155,9 @@ private:
         for (std::size_t k = 0; k < groove.size(); ++k) {
             const GrooveNote& note = groove[k];
             const bool last = k + 1 == groove.size();
-            int pitch = note.role == 'a' && last && next != root ? lead_on(chord, root, next)
-                                                                 : pitch_of(note.role, chord, root);
+            const bool leads_on = note.role == 'a' && last && next != root;
+            int pitch = leads_on ? lead_on(chord, root, next) : pitch_of(note.role, chord, root);
+            if (!leads_on && rubs(pitch, note)) pitch = root;
             const bool repairs = sketch_.request.focus == WeakSpotRepair && k % 2 == 1;
             if (worked_in && (k == spot || repairs)) pitch = *worked_in;
             const bool is_cut = short_notes_ && note.duration > 240 && !last;
@@ -196,6 +197,14 @@ private:
         // What the chord has raised or lowered leads best.
         const int lead = neck_.approach(sketch_, sketch_.key_scale() | chord.tones, root, next, dice_);
         return std::abs(lead - notes_.back().pitch) > 9 ? root : lead;
+    }
+
+    /// A note that the band sings a semitone above it.
+    bool rubs(int pitch, const GrooveNote& note) const {
+        return std::ranges::any_of(above_, [&](const MelodyNote& sung) {
+            return (sung.pitch - pitch) % 12 == 1 && sung.start < note.start + note.duration &&
+                   note.start < sung.start + sung.duration;
+        });
     }
 
     int pitch_of(char role, const SketchChord& chord, int root) const {

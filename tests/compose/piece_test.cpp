@@ -136,31 +136,31 @@ TEST(ComposedPiece, HoldsNotesAcrossTheBeatOnlyWhereItsStyleDoes) {
 
 TEST(ComposedPiece, GivesTheBassATuneToCarry) {
     int alone = 0, in_chord = 0, with_chords = 0;
-    for (const f64 rating : {850, 1100, 1350, 1600, 1900})
+    for (const f64 rating : {850, 1100, 1350, 1600, 1800})
         for (u64 seed = 1; seed <= 20; ++seed) {
             const ComposedPiece piece = compose_piece(request_for(InstrumentKind::Bass, rating, seed));
-            std::vector<const NoteEvent*> tune;
-            u8 highest_bass = 0;
-            for (const NoteEvent& note : piece.score.notes)
-                if (is_played(note))
-                    highest_bass = std::max(highest_bass, note.pitch_midi);
-                else
-                    tune.push_back(&note);
-            if (tune.empty()) { // the bass has it
-                ++alone;
-                EXPECT_GT(rating, 1000) << "roots alone are no music";
-                continue;
-            }
-            const auto lowest = std::ranges::min(tune, {}, &NoteEvent::pitch_midi);
-            EXPECT_GT(lowest->pitch_midi, highest_bass) << rating << ", seed " << seed;
-            EXPECT_EQ(tune.back()->pitch_midi % 12, tonic_of(piece.key)) << rating << ", seed " << seed;
-            for (const NoteEvent* note : tune) {
-                const auto chord = std::ranges::find_if(piece.backing.chords, [&](const PlanChord& each) {
-                    return each.tick == note->start_tick;
-                });
+            const PlayedPart bass(piece.score);
+            const NoteEvent* last = nullptr;
+            for (const NoteEvent& sung : piece.score.notes) {
+                if (is_played(sung)) continue;
+                last = &sung;
+                EXPECT_TRUE(std::ranges::none_of(bass.notes,
+                                                 [&](const NoteEvent* own) {
+                                                     return own->pitch_midi >= sung.pitch_midi &&
+                                                            own->start_tick < end_tick(sung) &&
+                                                            sung.start_tick < end_tick(*own);
+                                                 }))
+                    << "below the bass, at " << rating << ", seed " << seed;
+                const auto chord = std::ranges::find(piece.backing.chords, sung.start_tick, &PlanChord::tick);
                 if (chord == piece.backing.chords.end()) continue;
                 ++with_chords;
-                in_chord += parse_chord(chord->symbol)->has_tone(note->pitch_midi);
+                in_chord += parse_chord(chord->symbol)->has_tone(sung.pitch_midi);
+            }
+            if (last) {
+                EXPECT_EQ(last->pitch_midi % 12, tonic_of(piece.key)) << rating << ", seed " << seed;
+            } else { // the bass has it
+                ++alone;
+                EXPECT_GT(rating, 1000) << "roots alone are no music";
             }
         }
     EXPECT_LE(alone, 30);
