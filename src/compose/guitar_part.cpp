@@ -30,6 +30,8 @@ std::vector<Way> ways(const Sketch& sketch) {
         sketch.has(PowerChords) && sketch.metre == Metre{4, 4} && sketch.feel == Feel::Straight;
     const bool is_rock = sketch.style == PracticeStyle::Rock, is_bossa = sketch.style == PracticeStyle::Bossa;
     const bool is_gentle = sketch.style == PracticeStyle::Folk || sketch.style == PracticeStyle::Classical;
+    const bool never_strums = !sketch.request.frozen && (sketch.style == PracticeStyle::Baroque ||
+                                                         sketch.style == PracticeStyle::Classical);
     if (sketch.request.echo) return {Melody};
     switch (sketch.request.focus) {
     case RhythmGroove:
@@ -44,6 +46,7 @@ std::vector<Way> ways(const Sketch& sketch) {
         // Chords alone are never this hard.
         if (!sketch.request.frozen && sketch.request.demand.pitch >= 1700)
             return {Melody, Melody, MelodyAndStrum};
+        if (never_strums) return sketch.has(Arpeggio) ? List{Pick, Melody, Melody} : List{Melody};
         if (is_gentle && sketch.has(Arpeggio)) return {Pick, MelodyAndStrum, Melody};
         if (is_rock && power) return {Riff, MelodyAndStrum, Melody};
         if (is_bossa) return {Samba, MelodyAndStrum};
@@ -106,8 +109,15 @@ public:
 
 private:
     NeckPool pool_at(int fret) const {
-        const std::size_t strings = sketch_.has(LowStrings) ? 255 : 3;
-        return neck_pool(sketch_.request.tuning, strings, fret, fret > 0 ? fret + 4 : 3,
+        const bool low_strings = sketch_.has(LowStrings);
+        // Without the fourth fret the low strings would have no F sharp. The easiest tunes rather leave out
+        // what lies far than stay on two strings.
+        const int reach = sketch_.request.frozen     ? (fret > 0 ? 4 : 3)
+                          : fret > 0                 ? 4
+                          : sketch_.aim.pitch < 1000 ? 2
+                          : low_strings              ? 4
+                                                     : 3;
+        return neck_pool(sketch_.request.tuning, low_strings ? 255 : 3, fret, fret + reach,
                          sketch_.tune_scale());
     }
 
@@ -129,9 +139,14 @@ private:
                 : static_cast<std::size_t>(std::clamp(5 + (sketch_.aim.pitch - 900) / 30, 5.0, 14.0));
         if (pool.size() <= limit) return pool;
         const std::size_t centre = centre_of(pool), half = is_groove ? 1 : limit / 2;
-        const std::size_t start = std::min(centre - std::min(centre, half), pool.size() - limit);
-        const auto first = pool.begin() + static_cast<std::ptrdiff_t>(start);
-        return {first, first + static_cast<std::ptrdiff_t>(limit)};
+        std::size_t start = std::min(centre - std::min(centre, half), pool.size() - limit);
+        std::size_t end = start + limit;
+        if (const auto home = nearest_tonic(pool, centre); home && !sketch_.request.frozen) {
+            start = std::min(start, *home);
+            end = std::max(end, *home + 1);
+        }
+        return {pool.begin() + static_cast<std::ptrdiff_t>(start),
+                pool.begin() + static_cast<std::ptrdiff_t>(end)};
     }
 
     std::size_t centre_of(const NeckPool& pool) const {
@@ -141,11 +156,15 @@ private:
             return std::min<std::size_t>(static_cast<std::size_t>(found - pool.begin()), pool.size() - 1);
         }
         const std::size_t middle = pool.size() * 3 / 5;
-        const auto distance = [&](std::size_t i) { return i < middle ? middle - i : i - middle; };
+        return nearest_tonic(pool, middle).value_or(middle);
+    }
+
+    std::optional<std::size_t> nearest_tonic(const NeckPool& pool, std::size_t to) const {
+        const auto distance = [&](std::size_t i) { return i < to ? to - i : i - to; };
         std::optional<std::size_t> best;
         for (std::size_t i = 0; i < pool.size(); ++i)
             if (pool[i].pitch % 12 == sketch_.tonic() && (!best || distance(i) < distance(*best))) best = i;
-        return best.value_or(middle);
+        return best;
     }
 
     const Sketch& sketch_;
@@ -175,13 +194,14 @@ std::optional<StringPosition> place_beside(const NeckPool& pool, u8 pitch, const
 }
 
 /// A third to a sixth below the tune's strong notes, under the same hand.
-void add_double_stops(const Sketch& sketch, std::vector<PartNote>& notes, Dice& dice) {
+void add_double_stops(const Sketch& sketch, std::vector<PartNote>& notes) {
     const f64 share = std::clamp((sketch.aim.pitch - 1450) / 400, 0.0, 0.9);
     if (sketch.request.frozen || !sketch.has(Barre) || share == 0) return;
     const auto& open = sketch.request.tuning.open_midi;
     for (std::size_t i = 0, count = notes.size(); i < count; ++i) {
         PartNote below = notes[i];
-        if (!sketch.is_strong(below.start) || below.duration < 240 || !dice.chance(share)) continue;
+        // The longer a note, the sooner it has company: by chance alone it would sound like a slip.
+        if (!sketch.is_strong(below.start) || static_cast<f64>(below.duration) < 1200 * (1 - share)) continue;
         const auto [string, fret] = *below.place;
         const auto fits = [&](int pitch, std::size_t other) {
             const int place = pitch - open[open.size() - other];
@@ -200,6 +220,19 @@ void add_double_stops(const Sketch& sketch, std::vector<PartNote>& notes, Dice& 
     }
 }
 
+/// Where tune and chords take turns, the chords answer from the third bar of a phrase on. The last time the
+/// tune itself leads into the last chord.
+bool is_answer(const Sketch& sketch, u64 bar) {
+    const bool leads_home = !sketch.request.frozen && bar + 2 == sketch.bar_count();
+    return bar % 4 >= 2 && !leads_home;
+}
+
+/// A tune that comes to rest before the chords answer.
+Sketch with_room_for_answers(Sketch sketch) {
+    for (std::size_t i = 0; i + 1 < sketch.phrases.size(); ++i) sketch.phrases[i].bars[1] = {BarPlan::Close};
+    return sketch;
+}
+
 void add_melody(const Sketch& sketch, bool half_of_it, std::vector<PartNote>& notes, Dice& dice) {
     std::vector<NeckPool> pools;
     if (sketch.has(Fretted)) {
@@ -214,7 +247,7 @@ void add_melody(const Sketch& sketch, bool half_of_it, std::vector<PartNote>& no
 
     for (const MelodyNote& note : compose_melody(sketch, pitches, dice)) {
         const u64 bar = note.start / sketch.bar();
-        if (half_of_it && bar % 4 >= 2) continue;
+        if (half_of_it && is_answer(sketch, bar)) continue;
         const NeckPool& pool = pools[bar / 4];
         const auto known = std::ranges::find(pool, note.pitch, &PlacedPitch::pitch);
         const auto place =
@@ -223,7 +256,7 @@ void add_melody(const Sketch& sketch, bool half_of_it, std::vector<PartNote>& no
             notes.push_back({note.start, note.duration, note.pitch, sketch.melody_velocity(note.start),
                              Hand::Right, place});
     }
-    add_double_stops(sketch, notes, dice);
+    add_double_stops(sketch, notes);
 }
 
 /// Where the strokes of a bar begin.
@@ -408,11 +441,14 @@ Part guitar_part(const Sketch& sketch, Dice& dice) {
     Dice form(sketch.form);
     const Way way = (sketch.request.frozen ? dice : form).pick(ways(sketch));
     const bool in_turns = way == Way::MelodyAndStrum;
-    if (way == Way::Melody || in_turns) add_melody(sketch, in_turns, part.notes, dice);
+    if (in_turns)
+        add_melody(sketch.request.frozen ? sketch : with_room_for_answers(sketch), true, part.notes, dice);
+    else if (way == Way::Melody)
+        add_melody(sketch, false, part.notes, dice);
     if (way == Way::Melody) return part;
     Accompaniment accompaniment(sketch, way, part, dice);
     for (const SketchChord& chord : sketch.chords)
-        if (!in_turns || chord.start / sketch.bar() % 4 >= 2) accompaniment.play(chord);
+        if (!in_turns || is_answer(sketch, chord.start / sketch.bar())) accompaniment.play(chord);
     return part;
 }
 

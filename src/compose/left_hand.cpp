@@ -10,8 +10,10 @@ namespace {
 
 using Strokes = std::vector<Stroke>;
 
-constexpr u8 from_f(u8 root) { return root < 5 ? root + 48 : root + 36; } // 41 to 52
-constexpr u8 from_low_g(int pitch_class) {                                // 31 to 42
+constexpr u8 low_root(u8 root, BassRange range) {
+    return static_cast<u8>(range.lowest + (root + 120 - range.lowest) % 12);
+}
+constexpr u8 from_low_g(int pitch_class) { // 31 to 42
     return static_cast<u8>(pitch_class < 7 ? pitch_class + 36 : pitch_class + 24);
 }
 
@@ -113,15 +115,21 @@ Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* 
     return best;
 }
 
+BassRange around_tonic(u8 tonic) {
+    const u8 home = low_root(tonic, {.lowest = 45});
+    return {static_cast<u8>(home - 4), static_cast<u8>(home + 8)};
+}
+
 std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const SketchChord& next,
-                              const Voicing& v, PitchClasses scale) {
+                              const Voicing& v, PitchClasses scale, BassRange range) {
     const u64 span = chord.duration;
     const auto tones = chord_tones(chord.quality);
-    const u8 root = from_f(chord.root), next_root = from_f(next.root);
+    const u8 root = low_root(chord.root, range), next_root = low_root(next.root, range);
     const u8 third = root + tones[1], fifth = root + tones[2];
+    const u8 near_fifth = fifth > range.highest ? fifth - 12 : fifth;
     switch (texture) {
     case Texture::HeldRoot: return {{0, span, {root}}};
-    case Texture::RootAndFifth: return halves(span, {root}, {fifth});
+    case Texture::RootAndFifth: return halves(span, {root}, {near_fifth});
     case Texture::OpenFifth: return {{0, span, {root, fifth}}};
     case Texture::BrokenQuarters: return cycle(span, 480, {{v[0]}, {v[1]}, {v[2]}, {v[1]}});
     case Texture::Block: return halves(span, v, v);
@@ -137,8 +145,8 @@ std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const S
     }
     case Texture::Walking: return walk(span, root, third, fifth, next_root);
     case Texture::ScaleWalk: return walk_scale(span, root, next_root, scale);
-    case Texture::RootAndFifths: return cycle(span, 480, {{root}, {fifth}, {fifth}});
-    case Texture::RockingFifth: return cycle(span, 720, {{root}, {fifth}});
+    case Texture::RootAndFifths: return cycle(span, 480, {{root}, {near_fifth}, {near_fifth}});
+    case Texture::RockingFifth: return cycle(span, 720, {{root}, {near_fifth}});
     case Texture::LeadingOn: return lead_on(chord, root, next_root, scale);
     case Texture::Stride:
         return cycle(span, 480, {{from_low_g(chord.root)}, v, {from_low_g((chord.root + tones[2]) % 12)}, v});

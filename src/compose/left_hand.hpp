@@ -35,8 +35,15 @@ struct Stroke {
     u64 start{}, duration{}; // ticks from the start of the chord
     Voicing pitches;
 };
+/// Where single bass notes lie: the roots from the lowest key on, their fifths up to the highest.
+struct BassRange {
+    u8 lowest = 41, highest = 64;
+};
+/// The roots of a key's usual chords around its tonic, so that a hand hardly has to move.
+BassRange around_tonic(u8 tonic);
+
 /// `scale` is what a scale walk goes through.
 std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const SketchChord& next,
-                              const Voicing& voicing, PitchClasses scale);
+                              const Voicing& voicing, PitchClasses scale, BassRange range = {});
 
 } // namespace zorv

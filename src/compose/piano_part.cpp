@@ -23,7 +23,9 @@ PitchPool right_hand_pool(const Sketch& sketch) {
         const bool moves = sketch.has(CScale);
         base = moves ? 60 : 57;
         below = moves ? std::clamp(static_cast<int>((demand - 1100) / 100), 0, 5) : 0;
-        above = moves ? std::clamp(static_cast<int>(7 + (demand - 1000) / 60), 4, 19) : 7;
+        // Beside a left hand that grows busier, the tune keeps room to breathe.
+        const int least = sketch.request.demand.pitch >= 1160 ? 8 : 4;
+        above = moves ? std::clamp(static_cast<int>(7 + (demand - 1000) / 60), least, 19) : 7;
     } else if (sketch.request.focus != RhythmGroove && sketch.has(CScale)) {
         base = 60;
         below = demand < 1250 ? 1 : demand < 1550 ? 3 : 5;
@@ -94,7 +96,10 @@ void thicken(const Sketch& sketch, const std::vector<bool>& left, std::span<cons
     if (thickness.tones == 0) return;
     for (const MelodyNote& note : tune) {
         if (left[note.start / sketch.bar() / 4] || !note.strong || note.duration < 240) continue;
-        if (!dice.chance(thickness.chance)) continue;
+        // The longer a note, the sooner it has company: by chance alone it would sound like a slip.
+        if (sketch.request.frozen ? !dice.chance(thickness.chance)
+                                  : static_cast<f64>(note.duration) < 1200 * (1 - thickness.chance))
+            continue;
         const SketchChord& chord = sketch.chord_at(note.start);
         const bool opens_bar = note.start % sketch.bar() == 0;
         const auto velocity = static_cast<u8>((opens_bar ? 76 : 72) + sketch.phrase_swell(note.start));
@@ -153,8 +158,8 @@ std::vector<Texture> textures_of_style(const Sketch& sketch) {
 /// Between a tune alone and two busy hands lie 300 points: a calm left hand fills them.
 std::vector<Texture> textures(const Sketch& sketch) {
     using enum Texture;
-    // Where the last try came out too hard, the aim is lower: the left hand has its share in that.
-    const f64 demand = std::min(sketch.request.demand.pitch, sketch.aim.pitch);
+    // Only where the tune cannot make up for it, the hand grows calmer still.
+    const f64 demand = std::min(sketch.request.demand.pitch, sketch.aim.pitch + 100);
     const auto of_style = [&] {
         auto list = textures_of_style(sketch);
         // Even eighths would trip over swung ones.
@@ -212,12 +217,15 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
         std::erase(list, verse);
     const Texture contrast = dice.pick(list);
 
+    const bool stays = !sketch.request.frozen && wanted < 1450;
+    const BassRange range = stays ? around_tonic(sketch.tonic()) : BassRange{};
     Voicing voicing;
     for (std::size_t i = 0; i < sketch.chords.size(); ++i) {
         const SketchChord& chord = sketch.chords[i];
         const SketchChord& next = sketch.chords[std::min(i + 1, sketch.chords.size() - 1)];
-        voicing = voice_chord(chord, sketch.has(Sevenths) && demand >= 1500,
-                              sketch.has(Inversions) && i > 0 ? &voicing : nullptr);
+        const bool is_end = !sketch.request.frozen && i + 1 == sketch.chords.size(); // stands on its root
+        voicing = voice_chord(chord, sketch.has(Sevenths) && demand >= 1500 && !is_end,
+                              sketch.has(Inversions) && i > 0 && !is_end ? &voicing : nullptr);
         if (left[chord.start / sketch.bar() / 4]) {
             hold_above(chord, sketch.request.frozen || wanted >= 1300 ? 2 : 1, notes);
             continue;
@@ -228,10 +236,11 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
                           : sketch.phrase_at(chord.start).section == 0 ? verse
                                                                        : contrast;
         const bool is_calm = texture == Texture::HeldRoot || texture == Texture::OpenFifth;
+        // A calm hand makes a line of its roots.
         if (!sketch.request.frozen && !last && is_calm && wanted >= 1150 &&
-            chord.start / sketch.bar() % 4 == 3)
-            texture = Texture::LeadingOn; // while the tune rests at the end of a phrase
-        auto strokes = accompany(texture, chord, next, voicing, sketch.key_scale());
+            chord.start / sketch.bar() % 2 == 1)
+            texture = Texture::LeadingOn;
+        auto strokes = accompany(texture, chord, next, voicing, sketch.key_scale(), range);
         if (last) {
             strokes.resize(1);
             strokes.front().duration = chord.duration;

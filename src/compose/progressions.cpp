@@ -76,6 +76,17 @@ constexpr EnumTable<PracticeStyle, StyleChords> progressions = {{
           {"VI iio V i", "iv i iio/V i", "i iv V i"}}},
     },
 }};
+
+/// Who plays their first notes hears nothing but folk tunes: these make them less alike. Stored seeds don't
+/// know them.
+constexpr StyleChords more_folk = {
+    {{{"I vi I IV", "I IV vi V", "I V vi IV", "I I vi V", "I V IV V"},
+      {"IV I vi V", "vi vi IV V", "IV V I V", "ii V I V"},
+      {"vi IV V I", "I vi V I", "IV IV V I", "I V vi/V I", "I IV I/V I"}}},
+    {{{"i VII VI V", "i III VII V", "i VI iv V", "i i VI VII"},
+      {"VI III iv V", "III VII VI V", "iv VII i V"},
+      {"i VI V i", "iv VII V i", "VI VII i i", "i VII VI/V i"}}},
+};
 // clang-format on
 
 void each_chord(std::string_view progression, auto use) {
@@ -160,10 +171,11 @@ std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, P
         const bool quick_change = dice.chance(0.5), strong_end = dice.chance(0.4);
         return blues_bars(4 * phrases.size(), quick_change, strong_end);
     }
-    const StyleChords& chords = progressions[style];
+    const bool knows_more = style == PracticeStyle::Folk && !request.frozen;
     std::vector<std::string_view> bars;
     bars.reserve(4 * phrases.size());
     for (const PhrasePlan& phrase : phrases) {
+        const StyleChords& chords = knows_more && dice.chance(0.5) ? more_folk : progressions[style];
         const auto& known = (key.minor ? chords.minor : chords.major)[phrase.role];
         const std::span usable(known.begin(), std::ranges::find(known, ""));
         const std::string_view first = dice.pick(usable), second = dice.pick(usable);

@@ -77,7 +77,7 @@ constexpr EnumTable<PracticeStyle, std::array<f64, 4>> tastes = {{
 
 struct Point { f64 demand, notes_per_beat, shortest_ms; };
 constexpr Point curve[] = {
-    {700, 0.45, 900}, {850, 0.75, 600}, {1000, 1.0, 330}, {1200, 1.35, 235}, {1400, 1.7, 170},
+    {700, 0.45, 600}, {850, 0.75, 600}, {1000, 1.0, 330}, {1200, 1.35, 235}, {1400, 1.7, 170},
     {1600, 2.1, 130}, {1800, 2.9, 108}, {2000, 3.6, 92},
 };
 // clang-format on

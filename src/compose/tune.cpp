@@ -63,6 +63,18 @@ constexpr f64 arches[][4] = {{0.25, 0.6, 0.75, 0.4},  {0.7, 0.55, 0.65, 0.3}, {0
                              {0.45, 0.75, 0.5, 0.35}, {0.4, 0.3, 0.7, 0.5},   {1, 0.8, 0.5, 0.2},
                              {0.9, 0.5, 0.8, 0.4}};
 
+/// How tunes come home: so many notes before the last, each so many semitones above it. In minor the third
+/// is small.
+struct Homecoming {
+    std::size_t notes{};
+    std::array<i8, 3> above{};
+};
+constexpr Homecoming homecomings[] = {
+    {1, {4}},       {1, {7}},       {1, {-5}},                                                    //
+    {2, {4, 2}},    {2, {7, 4}},    {2, {0, 0}},    {2, {4, 4}},    {2, {-5, -5}},  {2, {-5, 0}}, //
+    {3, {4, 2, 0}}, {3, {4, 4, 2}}, {3, {7, 4, 2}}, {3, {0, 0, 0}}, {3, {7, 7, 4}}, {3, {-5, -5, 0}},
+};
+
 int note_count(const Rhythm& rhythm) {
     return static_cast<int>(std::ranges::count(rhythm, false, &RhythmBeat::rest));
 }
@@ -76,13 +88,17 @@ struct Harmony {
 class Tune {
 public:
     Tune(const Sketch& sketch, std::span<const PitchPool> pools, Dice& dice)
-        : sketch_(sketch), pools_(pools), dice_(dice), voice_(voice_of(sketch)), rhythms_(sketch),
+        : sketch_(sketch), pools_(pools), dice_(dice), voice_(voice_of(sketch)),
+          has_gaps_(std::popcount(sketch.tune_scale()) == 5), rhythms_(sketch),
           arch_(arches[dice.below(std::size(arches))]),
-          climax_(std::min(pools.size() - 1, 2 * pools.size() / 3)) {
+          climax_(pools.size() < 3 ? pools.size() - 1 : pools.size() - 2), homecoming_(dice.below(64)) {
         const bool breathes =
             sketch.aim.rhythm >= 1050 && sketch.has(Skill::Eighths); // rests come before them
         close_ = rhythms_.closing_bar(breathes, dice);
         final_ = breathes || dice.chance(0.5) ? rhythms_.closing_bar(false, dice) : close_;
+        // Who only knows steps would else always end with the second note of the scale and the first.
+        if (voice_.widest == 1 && final_.size() == 2 && final_.front().duration == 960 && dice.chance(0.7))
+            halve_first_of_final();
     }
 
     std::vector<MelodyNote> compose() {
@@ -102,8 +118,23 @@ private:
         const PitchPool& pool = pools_[bar_ / 4];
         if (pool_ && *pool_ != pool) last_.reset(); // the other hand, or the same elsewhere
         pool_ = &pool;
-        top_ = static_cast<int>(pool.size()) - 1;
         harmonies_.assign(sketch_.chords.size(), {});
+        settle();
+    }
+
+    /// A phrase stays within about a ninth, as a voice would; the contrast lies higher than the rest.
+    void settle() {
+        low_ = 0;
+        high_ = static_cast<int>(pool_->size()) - 1;
+        if (sketch_.request.focus == WeakSpotRepair) return;
+        constexpr int widest = 14;
+        const PitchPool& pool = *pool_;
+        const auto span = [&] {
+            return pool[static_cast<std::size_t>(high_)] - pool[static_cast<std::size_t>(low_)];
+        };
+        const bool is_high = sketch_.phrases[bar_ / 4].section != 0;
+        for (int i = 0; span() > widest; ++i) is_high || i % 3 == 2 ? ++low_ : --high_;
+        if (bar_ / 4 != climax_ && high_ - low_ >= 5) --high_; // one phrase has the highest note
     }
 
     const Harmony& harmony_at(u64 tick) {
@@ -132,15 +163,15 @@ private:
                                     pool_->begin());
         const f64 height = std::clamp(arch_[bar % 4] + (bar / 4 == climax_ ? 0.2 : -0.05), 0.0, 1.0);
         // Five notes are few: a tune uses them all, or it only turns around the middle one.
-        const f64 span = (top_ < 5 ? 1.7 : 1) - 0.7 * calm_of(sketch_);
-        return round_to<int>(top_ * std::clamp(0.5 + span * (height - 0.5), 0.0, 1.0));
+        const f64 span = (high_ - low_ < 5 ? 1.7 : 1) - 0.7 * calm_of(sketch_);
+        return low_ + round_to<int>((high_ - low_) * std::clamp(0.5 + span * (height - 0.5), 0.0, 1.0));
     }
 
     /// The place of least cost, among those that a voice reaches from the last note.
     int best_place(auto cost) const {
-        const int low = last_ ? std::max(*last_ - reach(), 0) : 0;
-        const int high = last_ ? std::min(*last_ + reach(), top_) : top_;
-        int best = std::clamp(last_.value_or(0), 0, top_);
+        const int low = last_ ? std::clamp(*last_ - reach(), low_, high_) : low_;
+        const int high = last_ ? std::clamp(*last_ + reach(), low_, high_) : high_;
+        int best = std::clamp(last_.value_or(0), low_, high_);
         f64 least = 1e9;
         for (int place = low; place <= high; ++place)
             if (const f64 each = cost(place); each < least) least = each, best = place;
@@ -156,14 +187,27 @@ private:
         const int known = as_before ? idea.first_pitch : 0;
         const bool wants_root = sketch_.request.instrument == InstrumentKind::Bass;
         const u8 root = sketch_.chord_at(bar_ * sketch_.bar()).root;
+        // The band's bass has the roots: a tune that went along would only double it.
+        const bool is_doubled = !wants_root && was_root_;
         const int goal = next_goal(height_of(bar_)), moves = note_count(idea.rhythm);
         const f64 height = height_of(bar_) + dice_.real(-1, 1);
         return best_place([&](int place) {
             const auto i = static_cast<std::size_t>(place);
             return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
                    (harmony.is_home[i] ? 0 : 20) + (wants_root && harmony.pitches[i] % 12 != root ? 10 : 0) -
-                   (harmony.pitches[i] == known ? 8 : 0) + (last_ == place ? 0.5 : 0);
+                   (harmony.pitches[i] == known ? 8 : 0) + (last_ == place ? 0.5 : 0) +
+                   (is_doubled && harmony.pitches[i] % 12 == root ? 2 : 0) +
+                   (is_awkward(harmony, place) ? 4 : 0);
         });
+    }
+
+    /// What a voice stumbles over after the last note: a tritone, a seventh, a step that is wide as a third.
+    bool is_awkward(const Harmony& harmony, int place) const {
+        if (!last_ || notes_.back().start / sketch_.bar() / 4 != bar_ / 4) return false;
+        const int semitones =
+            std::abs(harmony.pitches[static_cast<std::size_t>(place)] - notes_.back().pitch);
+        const bool is_wide_step = semitones == 3 && std::abs(place - *last_) == 1 && !has_gaps_;
+        return is_wide_step || semitones == 6 || semitones == 10 || semitones == 11 || semitones > 12;
     }
 
     void tell(BarPlan plan) {
@@ -172,7 +216,7 @@ private:
         // Most ideas move alike: that makes them one tune.
         if (is_new)
             idea.rhythm = plan.idea % 2 == 1 && dice_.chance(0.5) ? ideas_[plan.idea - 1u].rhythm : Rhythm{};
-        if (idea.rhythm.empty()) idea.rhythm = rhythms_.whole_bar(dice_);
+        if (idea.rhythm.empty()) idea.rhythm = told_rhythm(plan.idea == 0);
         if (sketch_.is_last_bar((bar_ + 1) * sketch_.bar())) make_way_home(note_count(idea.rhythm) - 1);
         // A sequence goes the same way from another note.
         const int first = first_place(idea, plan.kind != BarPlan::Sequence);
@@ -186,6 +230,15 @@ private:
         idea.first_pitch = notes_[from].pitch;
     }
 
+    /// Two long notes are no idea that anybody would know again.
+    Rhythm told_rhythm(bool opens) {
+        Rhythm rhythm = rhythms_.whole_bar(dice_);
+        const int enough = sketch_.metre.numerator == 3 ? 2 : 3;
+        for (int i = 0; opens && i < 4 && note_count(rhythm) < enough; ++i)
+            rhythm = rhythms_.whole_bar(dice_);
+        return rhythm;
+    }
+
     bool ends_phrase(u64 bar) const {
         if (bar >= sketch_.bar_count()) return false;
         const BarPlan::Kind kind = sketch_.phrases[bar / 4].bars[bar % 4].kind;
@@ -196,7 +249,10 @@ private:
     int next_goal(int from) {
         if (!ends_phrase(bar_ + 1)) return height_of(bar_ + 1);
         const bool is_final = sketch_.is_last_bar((bar_ + 1) * sketch_.bar());
-        return entry_to(resting_place(bar_ + 1, is_final, from), from, is_final ? final_ : close_);
+        const int target = resting_place(bar_ + 1, is_final, from);
+        if (const auto way = is_final ? way_home(target) : std::vector<int>(); !way.empty())
+            return way.front();
+        return entry_to(target, from, is_final ? final_ : close_);
     }
 
     /// The phrase comes to rest on a note of the chord; the piece at home.
@@ -205,7 +261,7 @@ private:
         const int tonic = sketch_.tonic();
         int best = 0;
         f64 least = 1e9;
-        for (int place = 0; place <= top_; ++place) {
+        for (int place = low_; place <= high_; ++place) {
             const auto i = static_cast<std::size_t>(place);
             const bool is_tonic = harmony.pitches[i] % 12 == tonic;
             const bool rests = is_final ? is_tonic : !is_tonic && harmony.is_home[i];
@@ -221,6 +277,10 @@ private:
         if (!last_ || voice_.widest > 1 || final_.size() != 2 || final_.front().duration < 960) return;
         const int way = std::abs(resting_place(sketch_.bar_count() - 1, true, *last_) - *last_);
         if (way <= moves + note_count(final_)) return;
+        halve_first_of_final();
+    }
+
+    void halve_first_of_final() {
         const u64 half = final_.front().duration / 2;
         final_.front().duration = half;
         final_.insert(final_.begin() + 1, {half, half});
@@ -230,15 +290,41 @@ private:
     int entry_to(int target, int from, const Rhythm& rhythm) const {
         const int before = note_count(rhythm) - 1;
         const int above = target + before, below = target - before;
-        const bool comes_down = below < 0 || (from >= target && above <= top_);
-        return std::clamp(comes_down ? above : below, 0, top_);
+        const bool comes_down = below < low_ || (from >= target && above <= high_);
+        return std::clamp(comes_down ? above : below, low_, high_);
+    }
+
+    /// The places before the last note, in one of the ways that tunes have. Empty where none fits.
+    std::vector<int> way_home(int target) {
+        const auto& pitches = harmony_at(sketch_.end() - 1).pitches;
+        const auto before = static_cast<std::size_t>(note_count(final_) - 1);
+        std::vector<std::vector<int>> ways;
+        for (const auto& known : homecomings) {
+            if (known.notes != before) continue;
+            std::vector<int> way;
+            int next = target;
+            for (std::size_t i = before; i-- > 0;) {
+                const int up = known.above[i] - (sketch_.key.minor && known.above[i] == 4);
+                const auto found = std::ranges::find(pitches, pitches[static_cast<std::size_t>(target)] + up);
+                const auto place = static_cast<int>(found - pitches.begin());
+                if (place < low_ || place > high_ || std::abs(place - next) > voice_.widest) break;
+                way.insert(way.begin(), next = place);
+            }
+            if (way.size() == before) ways.push_back(std::move(way));
+        }
+        return ways.empty() ? std::vector<int>() : ways[homecoming_ % ways.size()];
     }
 
     void close(bool is_final) {
-        if (is_final) make_way_home(0);
+        const int from = last_.value_or((low_ + high_) / 2);
+        if (is_final) {
+            const int target = resting_place(bar_, true, from);
+            const auto way = way_home(target);
+            if (!way.empty() && std::abs(way.front() - from) <= voice_.widest) return go_home(way, target);
+            make_way_home(0);
+        }
         const Rhythm& rhythm = is_final ? final_ : close_;
-        const int from = last_.value_or(top_ / 2), target = resting_place(bar_, is_final, from);
-        const int before = note_count(rhythm) - 1;
+        const int target = resting_place(bar_, is_final, from), before = note_count(rhythm) - 1;
         const auto last = std::ranges::find(rhythm.rbegin(), rhythm.rend(), false, &RhythmBeat::rest);
         if (before > 0) {
             const Harmony& harmony = harmony_at(bar_ * sketch_.bar());
@@ -254,6 +340,16 @@ private:
         add(*last, target);
         for (MelodyNote& note : std::span(notes_).last(static_cast<std::size_t>(before + 1)))
             note.fixed = true;
+    }
+
+    void go_home(std::vector<int> way, int target) {
+        way.push_back(target);
+        auto place = way.begin();
+        for (const RhythmBeat& beat : final_) {
+            if (beat.rest) continue;
+            add(beat, *place++);
+            notes_.back().fixed = true;
+        }
     }
 
     /// In minor the chord before the last has raised the note below home: it stays raised up to there.
@@ -294,10 +390,11 @@ private:
         std::array<f64, 11> weights{};
         for (int step = -voice_.widest; step <= voice_.widest; ++step) {
             const int place = *last_ + step, distance = std::abs(step), away = std::abs(place - goal);
-            if (place < 0 || place > top_) continue;
+            if (place < low_ || place > high_) continue;
             f64 weight = voice_.by_distance[static_cast<std::size_t>(distance)] * keeps_its_way(step);
             if (!harmony.is_home[static_cast<std::size_t>(place)]) weight *= distance > 1 ? 0.05 : foreign;
             if (!was_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
+            if (is_awkward(harmony, place)) weight *= 0.005;
             if (away > left) weight /= 1 << std::min(4 * (away - left), 24);
             if (left == 1 && away == 0) weight *= 0.12; // the next bar would only repeat it
             if (known && away <= left + (voice_.widest > 1)) weight *= likeness(step, *known);
@@ -305,7 +402,7 @@ private:
         }
         const auto count = static_cast<std::size_t>(2 * voice_.widest + 1);
         const int step = static_cast<int>(dice_.weighted(std::span(weights).first(count))) - voice_.widest;
-        return std::clamp(*last_ + step, 0, top_) - *last_;
+        return std::clamp(*last_ + step, low_, high_) - *last_;
     }
 
     /// A line goes on as it went; a leap is answered by a step back.
@@ -324,6 +421,7 @@ private:
     void add(const RhythmBeat& beat, int place) {
         const u64 at = bar_ * sketch_.bar() + beat.start;
         const u8 pitch = harmony_at(at).pitches[static_cast<std::size_t>(place)];
+        if (beat.start == 0) was_root_ = pitch % 12 == sketch_.chord_at(at).root;
         notes_.push_back({at, beat.duration, pitch, sketch_.is_strong(at), false});
         last_ = place;
     }
@@ -332,18 +430,21 @@ private:
     std::span<const PitchPool> pools_;
     Dice& dice_;
     Voice voice_;
+    bool has_gaps_; // a scale of five notes
     RhythmMaker rhythms_;
     const f64 (&arch_)[4];
-    std::size_t climax_; // the phrase that rises highest
+    std::size_t climax_;     // the phrase that rises highest
+    std::size_t homecoming_; // of those that fit
     std::array<Idea, 12> ideas_;
     Rhythm close_, final_;
 
     u64 bar_{};
     const PitchPool* pool_{};
     std::vector<Harmony> harmonies_; // by chord; empty before they are needed
-    int top_{};
-    std::optional<int> last_; // places in the pool
-    int step_{};              // that led there
+    int low_{}, high_{};             // the places of this phrase
+    std::optional<int> last_;        // places in the pool
+    int step_{};                     // that led there
+    bool was_root_{};                // at the last bar line
     std::vector<MelodyNote> notes_;
 };
 

@@ -58,6 +58,13 @@ std::string objection(const ComposedPiece& piece, const PieceRequest& request) {
         piece.backing.chords.empty() ? 0 : (piece.key.fifths * 7 + 84 + 9 * piece.key.minor) % 12;
     if ((*final_chord)->pitch_midi % 12 != tonic && part.notes.back()->pitch_midi % 12 != tonic)
         return "an end away from home";
+    if (request.instrument == InstrumentKind::Piano) {
+        int lowest = 127, sounding = 0;
+        for (const NoteEvent* note : part.notes)
+            if (end_tick(*note) > part.notes.back()->start_tick)
+                lowest = std::min<int>(lowest, note->pitch_midi), ++sounding;
+        if (sounding > 1 && lowest % 12 != tonic) return "a last chord that does not stand on its root";
+    }
     return "";
 }
 
