@@ -8,6 +8,8 @@ namespace {
 
 using enum Skill;
 
+constexpr int frets_under_hand = 5;
+
 PitchPool in_order(PitchPool pool) {
     std::ranges::sort(pool);
     pool.erase(std::ranges::unique(pool).begin(), pool.end());
@@ -38,6 +40,17 @@ int BassNeck::approach(const Sketch& sketch, PitchClasses scale, int root, int t
     return first([&](int pitch) { return holds(scale, pitch); }).value_or(any.value_or(root));
 }
 
+int BassNeck::centre() const { return pitches.empty() ? 36 : pitches.front() + 8; }
+
+std::optional<StringPosition> BassNeck::place_of(int pitch, const GuitarTuning& tuning) const {
+    const auto& open = tuning.open_midi;
+    for (std::size_t string = 1; hand > 0 && string <= open.size(); ++string)
+        if (const int fret = pitch - open[open.size() - string];
+            fret >= hand && fret < hand + frets_under_hand)
+            return StringPosition{static_cast<u8>(string), static_cast<u8>(fret)};
+    return lowest_position(tuning, static_cast<u8>(pitch));
+}
+
 BassNeck known_neck(const Sketch& sketch) {
     const int top = !sketch.has(Fretted) ? 0 : sketch.has(HighNeck) ? 14 : sketch.has(Positions) ? 9 : 4;
     const auto& open = sketch.request.tuning.open_midi;
@@ -45,14 +58,17 @@ BassNeck known_neck(const Sketch& sketch) {
     for (std::size_t i = 0; i < open.size(); ++i)
         for (int fret = 0; fret <= (i + 1 == open.size() ? top : std::min(top, 4)); ++fret)
             pool.push_back(static_cast<u8>(open[i] + fret));
-    return {in_order(std::move(pool))};
+    return {in_order(std::move(pool)), 0};
 }
 
-BassNeck neck_under_hand(const GuitarTuning& tuning, int fret) {
+BassNeck wanted_neck(const Sketch& sketch) {
+    const int highest = sketch.has(HighNeck) ? 15 : sketch.has(Positions) ? 5 : 0;
+    const int hand = std::clamp(static_cast<int>((sketch.aim.pitch - 1300) / 45), 0, highest);
+    if (hand == 0) return known_neck(sketch);
     PitchPool pool;
-    for (const u8 open : tuning.open_midi)
-        for (int i = 0; i < 5; ++i) pool.push_back(static_cast<u8>(open + fret + i));
-    return {in_order(std::move(pool))};
+    for (const u8 open : sketch.request.tuning.open_midi)
+        for (int i = 0; i < frets_under_hand; ++i) pool.push_back(static_cast<u8>(open + hand + i));
+    return {in_order(std::move(pool)), hand};
 }
 
 } // namespace zorv

@@ -1,8 +1,8 @@
-// A bass line: the root of every chord, and between the roots a groove of the style that answers the tune
-// above it.
+// What a bass player gets to play, and the tune that the band sings to it.
 
 #include "compose/band_tune.hpp"
 #include "compose/bass_neck.hpp"
+#include "compose/bass_solo.hpp"
 #include "compose/grooves.hpp"
 
 #include <algorithm>
@@ -14,51 +14,30 @@ namespace {
 using enum Skill;
 using enum WaveFocus;
 
+/// The root of every chord, and between the roots a groove that answers the tune.
 class BassLine {
 public:
-    BassLine(const Sketch& sketch, Dice& dice) : sketch_(sketch), dice_(dice), neck_(known_neck(sketch)) {
-        const auto& open = sketch.request.tuning.open_midi;
-        home_ = open.empty() ? 36 : open.front() + 8;
-        settle_hand();
-        const WaveFocus focus = sketch.request.focus;
-        const bool is_melodic = focus == BalancedFlow && Dice(sketch.request.seed).chance(share_of_tunes());
-        if ((focus == SightReading || is_melodic) && sketch.has(Fretted)) {
-            compose_tune();
-            find_roots();
-            return;
-        }
-        above_ = band_tune(sketch, dice);
+    BassLine(const Sketch& sketch, const BassNeck& neck, std::span<const MelodyNote> tune, Dice& dice)
+        : sketch_(sketch), neck_(neck), tune_(tune), dice_(dice),
+          short_notes_(sketch.has(ShortNotes) && dice.chance(0.3)), fifth_is_below_(dice.chance(0.5)) {
         choose_grooves(GrooveBook(sketch));
         find_roots();
-        short_notes_ = sketch.has(ShortNotes) && dice.chance(0.3);
-        fifth_is_below_ = dice.chance(0.5);
     }
 
-    std::vector<PartNote> play() {
+    std::vector<MelodyNote> play() {
         for (std::size_t i = 0; i < sketch_.chords.size(); ++i)
             if (roots_[i]) play_chord(sketch_.chords[i], *roots_[i], next_root(i));
-        for (const MelodyNote& note : above_)
-            notes_.push_back({note.start, note.duration, note.pitch, sketch_.melody_velocity(note.start),
-                              Hand::Accompaniment});
         return std::move(notes_);
     }
 
 private:
-    /// How often the bass has the tune to itself, once it has more than a few notes to tell it with.
-    f64 share_of_tunes() const { return sketch_.aim.pitch > 1500 ? 0.4 : sketch_.has(Fifths) ? 0.1 : 0; }
-
-    /// Who wants more finds it up the neck, where everything lies under one hand.
-    void settle_hand() {
-        const int highest = sketch_.has(HighNeck) ? 15 : sketch_.has(Positions) ? 5 : 0;
-        hand_ = std::clamp(static_cast<int>((sketch_.aim.pitch - 1300) / 45), 0, highest);
-        if (hand_ == 0) return;
-        neck_ = neck_under_hand(sketch_.request.tuning, hand_);
-        home_ = neck_.pitches.front() + 7;
+    void add(u64 start, u64 duration, int pitch) {
+        notes_.push_back({start, duration, static_cast<u8>(pitch)});
     }
 
     /// Settled before the first note, so that what leads to a root leads to where it will be.
     void find_roots() {
-        int last = home_;
+        int last = neck_.centre();
         for (const SketchChord& chord : sketch_.chords) {
             auto root = root_of(chord, last);
             if (root && !neck_.can_reach(*root + climb(chord)) && neck_.can_reach(*root - 12)) *root -= 12;
@@ -68,7 +47,7 @@ private:
     }
     /// How far the groove rises above the root.
     int climb(const SketchChord& chord) const {
-        if (grooves_.empty() || sketch_.is_last_bar(chord.start)) return 0;
+        if (sketch_.is_last_bar(chord.start)) return 0;
         int highest = 0;
         for (const GrooveNote& note : groove_of(chord)) highest = std::max(highest, above_root(note.role));
         return highest;
@@ -93,59 +72,14 @@ private:
     Beats tune_in(u64 bar) const {
         const u64 beat = sketch_.feel == Feel::Compound ? 720 : 480, start = bar * sketch_.bar();
         unsigned beats = 0;
-        for (const MelodyNote& note : above_)
+        for (const MelodyNote& note : tune_)
             if (note.start >= start && note.start < start + sketch_.bar())
                 beats |= 1u << (note.start - start) / beat;
         return static_cast<Beats>(beats);
     }
 
-    std::optional<StringPosition> place_of(int pitch) const {
-        const auto& open = sketch_.request.tuning.open_midi;
-        for (std::size_t string = 1; hand_ > 0 && string <= open.size(); ++string)
-            if (const int fret = pitch - open[open.size() - string]; fret >= hand_ && fret < hand_ + 5)
-                return StringPosition{static_cast<u8>(string), static_cast<u8>(fret)};
-        return lowest_position(sketch_.request.tuning, static_cast<u8>(pitch));
-    }
-
-    void add(u64 start, u64 duration, int pitch) {
-        const auto place = place_of(pitch);
-        if (!place) return;
-        notes_.push_back(
-            {start, duration, static_cast<u8>(pitch), sketch_.melody_velocity(start), Hand::Right, place});
-    }
-
-    /// A few notes of the scale around home.
-    void compose_tune() {
-        PitchPool scale;
-        for (const u8 pitch : neck_.pitches)
-            if (holds(sketch_.tune_scale(), pitch)) scale.push_back(pitch);
-        const auto wanted =
-            static_cast<std::size_t>(std::clamp(5 + (sketch_.aim.pitch - 950) / 50, 5.0, 9.0));
-        const std::size_t size = std::min(wanted, scale.size());
-        std::vector<PitchPool> windows;
-        for (auto first = scale.begin(); scale.end() - first >= static_cast<std::ptrdiff_t>(size); ++first) {
-            const PitchPool window(first, first + static_cast<std::ptrdiff_t>(size));
-            const auto is_home = [&](u8 pitch) { return pitch % 12 == sketch_.tonic(); };
-            if (std::ranges::any_of(window, is_home)) windows.push_back(window);
-        }
-        if (windows.empty()) windows.push_back(scale);
-        const std::vector<PitchPool> pools(sketch_.phrases.size(), dice_.pick(windows));
-        tune_ = compose_melody(sketch_, pools, dice_);
-    }
-
-    void play_tune(const SketchChord& chord, int root) {
-        for (std::size_t i = 0; i < tune_.size(); ++i) {
-            const MelodyNote& note = tune_[i];
-            if (note.start < chord.start || note.start >= chord.end()) continue;
-            const int between = (note.pitch + tune_[std::min(i + 1, tune_.size() - 1)].pitch) / 2;
-            add(note.start, note.duration,
-                note.start == chord.start ? neck_.nearest(chord.root, between).value_or(root) : note.pitch);
-        }
-    }
-
     void play_chord(const SketchChord& chord, int root, int next) {
         if (sketch_.is_last_bar(chord.start)) return add(chord.start, chord.duration, root);
-        if (!tune_.empty()) return play_tune(chord, root);
 
         const Groove groove = groove_of(chord);
         const auto rises = [](char role) { return role == '3' || role == '6' || role == '7' || role == '8'; };
@@ -169,7 +103,7 @@ private:
         if (sketch_.aim.pitch < 1000) // an open string, if there is one
             for (const u8 open : sketch_.request.tuning.open_midi)
                 if (open % 12 == chord.root) return open;
-        return neck_.nearest(chord.root, (last + home_) / 2);
+        return neck_.nearest(chord.root, (last + neck_.centre()) / 2);
     }
 
     /// In ticks of the piece; it begins with the chord's root.
@@ -201,7 +135,7 @@ private:
 
     /// A note that the band sings a semitone above it.
     bool rubs(int pitch, const GrooveNote& note) const {
-        return std::ranges::any_of(above_, [&](const MelodyNote& sung) {
+        return std::ranges::any_of(tune_, [&](const MelodyNote& sung) {
             return (sung.pitch - pitch) % 12 == 1 && sung.start < note.start + note.duration &&
                    note.start < sung.start + sung.duration;
         });
@@ -263,24 +197,46 @@ private:
     }
 
     const Sketch& sketch_;
+    const BassNeck& neck_;
+    const std::span<const MelodyNote> tune_; // above it
     Dice& dice_;
-    BassNeck neck_;
-    int home_{};
-    int hand_{};                            // its fret; 0: as low as can be
-    std::vector<std::optional<int>> roots_; // of each chord
-    std::vector<MelodyNote> above_;         // what the band sings to it
+    const bool short_notes_, fifth_is_below_;
     std::vector<Groove> grooves_;           // of each bar
-    bool short_notes_{}, fifth_is_below_{};
-    bool goes_up_{};               // through the chord: then its fifth lies on the way
-    std::vector<MelodyNote> tune_; // in place of grooves
-    std::vector<PartNote> notes_;
+    std::vector<std::optional<int>> roots_; // of each chord
+    bool goes_up_{};                        // through the chord: then its fifth lies on the way
+    std::vector<MelodyNote> notes_;
 };
+
+/// Once it has enough notes to tell one with, the bass has a tune to itself now and then.
+bool is_solo(const Sketch& sketch) {
+    if (!sketch.has(Fretted)) return false;
+    const f64 share = sketch.aim.pitch > 1500 ? 0.4 : sketch.aim.pitch > 1250 ? 0.1 : 0;
+    return sketch.request.focus == SightReading ||
+           (sketch.request.focus == BalancedFlow && Dice(sketch.request.seed).chance(share));
+}
 
 } // namespace
 
 Part bass_part(const Sketch& sketch, Dice& dice) {
     if (sketch.request.frozen) return frozen_bass_part(sketch, dice);
-    return {BassLine(sketch, dice).play(), 0};
+    const BassNeck neck = wanted_neck(sketch);
+    std::vector<MelodyNote> line, tune;
+    if (is_solo(sketch)) {
+        line = bass_solo(sketch, neck, dice);
+    } else {
+        tune = band_tune(sketch, dice);
+        line = BassLine(sketch, neck, tune, dice).play();
+    }
+    Part part;
+    const auto add = [&](const MelodyNote& note, Hand hand, std::optional<StringPosition> place) {
+        part.notes.push_back(
+            {note.start, note.duration, note.pitch, sketch.melody_velocity(note.start), hand, place});
+    };
+    for (const MelodyNote& note : line)
+        if (const auto place = neck.place_of(note.pitch, sketch.request.tuning))
+            add(note, Hand::Right, place);
+    for (const MelodyNote& note : tune) add(note, Hand::Accompaniment, {});
+    return part;
 }
 
 } // namespace zorv
