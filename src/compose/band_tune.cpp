@@ -24,15 +24,17 @@ PieceRequest singers_request(const Sketch& sketch) {
     return request;
 }
 
-/// An octave and a third. Home lies at its lower end, or a fourth above that where it would be too high.
-PitchPool singers_range(const Sketch& sketch) {
-    const int home = 60 + sketch.tonic(), low = home > 66 ? home - 5 : home;
+/// An octave and a third. Home lies at its lower end, or a fourth above that.
+PitchPool singers_range(const Sketch& sketch, int above) {
+    const int lowest = std::max(above + 1, 60);
+    const auto from_there = [&](int pitch_class) { return lowest + (pitch_class + 120 - lowest) % 12; };
+    const int low = std::min(from_there(sketch.tonic()), from_there(sketch.tonic() + 7));
     return pitches_within(low, low + 16, sketch.tune_scale());
 }
 
 } // namespace
 
-std::vector<MelodyNote> band_tune(const Sketch& sketch, Dice& dice) {
+std::vector<MelodyNote> band_tune(const Sketch& sketch, int above, Dice& dice) {
     const PieceRequest request = singers_request(sketch);
     const Sketch sung{.request = request,
                       .aim = request.demand,
@@ -44,7 +46,7 @@ std::vector<MelodyNote> band_tune(const Sketch& sketch, Dice& dice) {
                       .key = sketch.key,
                       .tempo = {{0, unhurried_bpm}},
                       .chords = sketch.chords};
-    return compose_melody(sung, std::vector(sung.phrases.size(), singers_range(sung)), dice);
+    return compose_melody(sung, std::vector(sung.phrases.size(), singers_range(sung, above)), dice);
 }
 
 u8 band_tune_voice(const Sketch& sketch) {

@@ -5,7 +5,8 @@
 
 namespace zorv {
 
-std::vector<MelodyNote> band_tune(const Sketch& sketch, Dice& dice);
+/// It keeps above a key.
+std::vector<MelodyNote> band_tune(const Sketch& sketch, int above, Dice& dice);
 
 /// The program of an instrument that sings it well in this style.
 u8 band_tune_voice(const Sketch& sketch);

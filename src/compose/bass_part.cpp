@@ -224,7 +224,7 @@ Part bass_part(const Sketch& sketch, Dice& dice) {
     if (is_solo(sketch)) {
         line = bass_solo(sketch, neck, dice);
     } else {
-        tune = band_tune(sketch, dice);
+        tune = band_tune(sketch, neck.pitches.back(), dice);
         line = BassLine(sketch, neck, tune, dice).play();
     }
     Part part;
