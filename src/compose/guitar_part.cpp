@@ -110,6 +110,7 @@ public:
 private:
     NeckPool pool_at(int fret) const {
         const bool low_strings = sketch_.has(LowStrings);
+        const std::size_t strings = !low_strings ? 3 : sings_low() ? 255 : 4;
         // Without the fourth fret the low strings would have no F sharp. The easiest tunes rather leave out
         // what lies far than stay on two strings.
         const int reach = sketch_.request.frozen     ? (fret > 0 ? 4 : 3)
@@ -117,8 +118,17 @@ private:
                           : sketch_.aim.pitch < 1000 ? 2
                           : low_strings              ? 4
                                                      : 3;
-        return neck_pool(sketch_.request.tuning, low_strings ? 255 : 3, fret, fret + reach,
-                         sketch_.tune_scale());
+        return neck_pool(sketch_.request.tuning, strings, fret, fret + reach, sketch_.tune_scale());
+    }
+
+    /// Riffs growl on the two lowest strings; a tune would only mumble there.
+    bool sings_low() const {
+        const auto& [request, style] = std::tie(sketch_.request, sketch_.style);
+        const auto& open = request.tuning.open_midi;
+        return request.frozen || style == PracticeStyle::Rock || style == PracticeStyle::Blues ||
+               std::ranges::any_of(request.focus_pitches, [&](u8 pitch) {
+                   return open.size() >= 4 && pitch < open[open.size() - 4];
+               });
     }
 
     std::size_t reached(const NeckPool& pool) const {
@@ -304,15 +314,19 @@ Picking pick_pattern(const Sketch& sketch, Dice& dice) {
     return of_six[dice.below(2)];
 }
 
-/// Chords, grip after grip, in one way for the whole piece.
+/// Chords, grip after grip, in one way for the whole piece; the contrast has another pattern.
 class Accompaniment {
 public:
     Accompaniment(const Sketch& sketch, Way way, Part& part, Dice& dice)
-        : sketch_(sketch), way_(way), part_(part), strums_(dice.pick(strum_patterns(sketch))),
-          picking_(pick_pattern(sketch, dice)) {
+        : sketch_(sketch), way_(way), part_(part) {
+        strums_.fill(dice.pick(strum_patterns(sketch)));
+        picking_.fill(pick_pattern(sketch, dice));
         const RhythmMaker rhythms(sketch);
         riff_ = rhythms.whole_bar(dice);
         riff_end_ = rhythms.closing_bar(false, dice);
+        if (sketch.request.frozen) return;
+        strums_[1] = dice.pick(strum_patterns(sketch));
+        picking_[1] = pick_pattern(sketch, dice);
     }
 
     void play(const SketchChord& chord) {
@@ -352,6 +366,7 @@ private:
             }
     }
 
+    std::size_t section() const { return sketch_.phrase_at(chord_->start).section != 0; }
     Grip top() const { return Grip(shape_).last(std::min<std::size_t>(shape_.size(), 3)); }
     Grip bass() const { return Grip(shape_).first(1); }
     Grip other_bass() const { return shape_.size() >= 5 ? Grip(shape_).subspan(1, 1) : bass(); }
@@ -366,7 +381,7 @@ private:
 
     void strum() {
         const bool ends_phrase = sketch_.metre == Metre{4, 4} && chord_->start / sketch_.bar() % 4 == 3;
-        const Strokes strokes = ends_phrase ? Strokes{0, 960} : strums_;
+        const Strokes strokes = ends_phrase ? Strokes{0, 960} : strums_[section()];
         for (std::size_t i = 0; i < strokes.size(); ++i) {
             const u64 start = bar_start_ + strokes[i];
             const u64 end = i + 1 < strokes.size() ? bar_start_ + strokes[i + 1] : bar_start_ + sketch_.bar();
@@ -391,8 +406,9 @@ private:
             (sketch_.has(Eighths) && sketch_.aim.rhythm >= 1120) || sketch_.metre.numerator == 6;
         const u64 step = in_eighths ? 240 : 480;
         const int count = static_cast<int>(shape_.size());
+        const Picking picking = picking_[section()];
         for (u64 i = 0; i < chord_->duration / step; ++i) {
-            const u8 voice = picking_[((chord_->start - bar_start_) / step + i) % picking_.size()];
+            const u8 voice = picking[((chord_->start - bar_start_) / step + i) % picking.size()];
             const int upper = std::clamp(voice + count - 4, std::min(1, count - 1), count - 1);
             const Grip string = voice == 0   ? bass()
                                 : voice == 4 ? other_bass()
@@ -418,16 +434,19 @@ private:
         for (u64 beat = 0; beat < span / 480; beat += 2)
             sound(beat == 2 ? other_bass() : bass(), start + 480 * beat, 960, 78);
         if (top().front().string_num >= other_bass().front().string_num) return;
-        constexpr std::pair<u64, u64> hits[] = {{480, 240}, {720, 720}, {1440, 240}, {1680, 240}};
-        for (const auto& [at, length] : hits)
+        constexpr std::pair<u64, u64> hits[2][4] = {{{480, 240}, {720, 720}, {1440, 240}, {1680, 240}},
+                                                    {{240, 240}, {480, 720}, {1200, 240}, {1440, 480}}};
+        const bool pushes =
+            !sketch_.request.frozen && bar_start_ / sketch_.bar() % 2 == 1; // every second bar
+        for (const auto& [at, length] : hits[pushes])
             if (at + length <= span) sound(top(), start + at, length, 66);
     }
 
     const Sketch& sketch_;
     Way way_;
     Part& part_;
-    Strokes strums_;
-    Picking picking_;
+    std::array<Strokes, 2> strums_; // for the verse and for the contrast
+    std::array<Picking, 2> picking_;
     Rhythm riff_, riff_end_;
     const SketchChord* chord_{};
     u64 bar_start_{};

@@ -73,16 +73,21 @@ Strokes walk_scale(u64 span, u8 root, u8 next_root, PitchClasses scale) {
     return strokes;
 }
 
-Strokes lead_on(const SketchChord& chord, u8 root, u8 next_root, PitchClasses scale) {
-    constexpr int steps[] = {-1, 1, -2, 2};
-    const auto step_within = [&](PitchClasses classes) {
-        return std::ranges::find_if(
-            steps, [&](int step) { return next_root + step != root && holds(classes, next_root + step); });
-    };
-    auto step = step_within(chord.tones);
-    if (step == std::end(steps)) step = step_within(scale);
+/// A held root, and on the last beat a note beside the next one: on the side where the hand is, a tone of the
+/// chord if there is one, and never a tritone above the root. A root that stays gets its fifth.
+Strokes lead_on(const SketchChord& chord, u8 root, u8 fifth, u8 next_root, PitchClasses scale) {
+    const int side = root > next_root ? 1 : -1;
+    u8 step = fifth;
+    int least = 100;
+    for (const int way : {side, 2 * side, -side, -2 * side}) {
+        const int pitch = next_root + way;
+        if (root == next_root || pitch == root || !holds(chord.tones | scale, pitch)) continue;
+        const int cost = (way * side < 0 ? 2 : 0) + (holds(chord.tones, pitch) ? 0 : 1) +
+                         (std::abs(pitch - root) % 12 == 6 ? 4 : 0);
+        if (cost < least) least = cost, step = static_cast<u8>(pitch);
+    }
     const u64 last = chord.duration - 480;
-    return {{0, last, {root}}, {last, 480, {static_cast<u8>(next_root + *step)}}};
+    return {{0, last, {root}}, {last, 480, {step}}};
 }
 
 } // namespace
@@ -116,8 +121,9 @@ Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* 
 }
 
 BassRange around_tonic(u8 tonic) {
-    const u8 home = low_root(tonic, {.lowest = 45});
-    return {static_cast<u8>(home - 4), static_cast<u8>(home + 8)};
+    const u8 home = low_root(tonic, {.lowest = 43});
+    const auto lowest = static_cast<u8>(home < 49 ? home - 4 : home - 7);
+    return {lowest, static_cast<u8>(lowest + 12)};
 }
 
 std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const SketchChord& next,
@@ -147,7 +153,7 @@ std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const S
     case Texture::ScaleWalk: return walk_scale(span, root, next_root, scale);
     case Texture::RootAndFifths: return cycle(span, 480, {{root}, {near_fifth}, {near_fifth}});
     case Texture::RockingFifth: return cycle(span, 720, {{root}, {near_fifth}});
-    case Texture::LeadingOn: return lead_on(chord, root, next_root, scale);
+    case Texture::LeadingOn: return lead_on(chord, root, near_fifth, next_root, scale);
     case Texture::Stride:
         return cycle(span, 480, {{from_low_g(chord.root)}, v, {from_low_g((chord.root + tones[2]) % 12)}, v});
     case Texture::RollingTenths: {

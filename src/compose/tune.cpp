@@ -190,14 +190,15 @@ private:
         // The band's bass has the roots: a tune that went along would only double it.
         const bool is_doubled = !wants_root && was_root_;
         const int goal = next_goal(height_of(bar_)), moves = note_count(idea.rhythm);
-        const f64 height = height_of(bar_) + dice_.real(-1, 1);
+        // Wherever a tune begins, it finds its way: that alone makes two of them less alike.
+        const f64 height = bar_ == 0 ? dice_.real(low_, high_) : height_of(bar_) + dice_.real(-1, 1);
         return best_place([&](int place) {
             const auto i = static_cast<std::size_t>(place);
             return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
                    (harmony.is_home[i] ? 0 : 20) + (wants_root && harmony.pitches[i] % 12 != root ? 10 : 0) -
                    (harmony.pitches[i] == known ? 8 : 0) + (last_ == place ? 0.5 : 0) +
                    (is_doubled && harmony.pitches[i] % 12 == root ? 2 : 0) +
-                   (is_awkward(harmony, place) ? 4 : 0);
+                   (is_awkward(harmony, place) ? 10 : 0);
         });
     }
 
@@ -332,7 +333,8 @@ private:
             const int first = best_place([&](int place) {
                 const bool leads_on =
                     harmony.is_home[static_cast<std::size_t>(place)] || std::abs(place - target) == before;
-                return std::abs(place - entry) + (leads_on ? 0 : 3) + (place == target && before < 3 ? 4 : 0);
+                return std::abs(place - entry) + (leads_on ? 0 : 3) +
+                       (place == target && before < 3 ? 4 : 0) + (is_awkward(harmony, place) ? 10 : 0);
             });
             sing(Rhythm(rhythm.begin(), last.base() - 1), first, target, {});
         }
