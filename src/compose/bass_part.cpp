@@ -6,6 +6,7 @@
 #include "compose/grooves.hpp"
 
 #include <algorithm>
+#include <map>
 
 namespace zorv {
 
@@ -57,15 +58,21 @@ private:
         return roots_[next].value_or(*roots_[chord]);
     }
 
-    /// The verse comes again with another answer; every phrase ends in its own way.
+    /// A groove belongs to its section; the second bar of a phrase may turn elsewhere, and the last one
+    /// does. Who has too few notes for a groove answers the tune: alike whenever that moves alike.
     void choose_grooves(const GrooveBook& book) {
-        std::array<Groove, 2> firsts; // of the verse, and of the contrast to it
-        for (std::size_t phrase = 0; phrase < sketch_.phrases.size(); ++phrase) {
-            Groove& first = firsts[sketch_.phrases[phrase].section];
-            if (first.empty()) first = book.pick(tune_in(4 * phrase), dice_);
-            const Groove second = dice_.chance(0.6) ? book.pick(tune_in(4 * phrase + 1), dice_) : first;
-            grooves_.insert(grooves_.end(),
-                            {first, second, first, book.pick_fill(tune_in(4 * phrase + 3), dice_)});
+        std::map<u64, Groove> known; // by section, phrase or tune
+        for (u64 bar = 0; bar < sketch_.bar_count(); ++bar) {
+            const u64 phrase = bar / 4, section = sketch_.phrases[phrase].section;
+            const Beats tune = tune_in(bar);
+            if (bar % 4 == 3) {
+                grooves_.push_back(book.pick_fill(tune, dice_));
+                continue;
+            }
+            const bool turns = bar % 4 == 1 && dice_.chance(0.6);
+            Groove& groove = known[!sketch_.has(Eighths) ? tune : turns ? 2 + phrase : section];
+            if (groove.empty()) groove = book.pick(tune, dice_);
+            grooves_.push_back(groove);
         }
     }
 
@@ -100,9 +107,10 @@ private:
     }
 
     std::optional<int> root_of(const SketchChord& chord, int last) const {
-        if (sketch_.aim.pitch < 1000) // an open string, if there is one
+        if (sketch_.aim.pitch < 1000) // an open string, if one is near
             for (const u8 open : sketch_.request.tuning.open_midi)
-                if (open % 12 == chord.root) return open;
+                if (open % 12 == chord.root && (std::abs(open - last) < 10 || !sketch_.has(Fretted)))
+                    return open;
         return neck_.nearest(chord.root, (last + neck_.centre()) / 2);
     }
 

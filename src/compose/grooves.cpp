@@ -181,7 +181,8 @@ f64 conversation(const Groove& groove, Beats tune, const Sketch& sketch) {
     unsigned bass = 0;
     for (const GrooveNote& note : groove) bass |= 1u << note.start / beat;
     const unsigned all = (1u << sketch.bar() / beat) - 1;
-    return std::pow(0.25, std::popcount(all & ~(bass | tune))) * std::pow(0.8, std::popcount(bass & tune));
+    return std::pow(0.25, std::popcount(all & ~(bass | tune))) *
+           std::pow(0.5, std::popcount(bass & tune & ~1u));
 }
 
 f64 closeness(f64 value, f64 wish, f64 width) {
