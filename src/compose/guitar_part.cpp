@@ -340,6 +340,9 @@ public:
         case Way::Pick: return pick();
         case Way::Riff: return riff();
         case Way::Samba: return samba();
+        case Way::MelodyAndStrum:
+            if (sketch_.style == PracticeStyle::Bossa && !sketch_.request.frozen) return samba();
+            [[fallthrough]];
         default: return strum();
         }
     }

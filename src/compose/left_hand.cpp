@@ -92,7 +92,8 @@ Strokes lead_on(const SketchChord& chord, u8 root, u8 fifth, u8 next_root, Pitch
 
 } // namespace
 
-Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* previous) {
+Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* previous,
+                    std::optional<u8> sung) {
     const auto tones = chord_tones(chord.quality).first(with_seventh ? chord_tones(chord.quality).size() : 3);
     const int root = chord.root < 7 ? chord.root + 48 : chord.root + 36;
     Voicing rooted;
@@ -103,7 +104,7 @@ Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* 
     int least = 1000;
     const auto consider = [&](int shift) {
         if (inversion.front() + shift < 43 || inversion.back() + shift > 64) return;
-        int moved = 0;
+        int moved = sung && inversion.front() % 12 == *sung % 12 ? 8 : 0;
         for (std::size_t i = 0; i < std::min(inversion.size(), previous->size()); ++i)
             moved += std::abs(inversion[i] + shift - (*previous)[i]);
         if (moved >= least) return;
@@ -154,6 +155,10 @@ std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const S
     case Texture::RootAndFifths: return cycle(span, 480, {{root}, {near_fifth}, {near_fifth}});
     case Texture::RockingFifth: return cycle(span, 720, {{root}, {near_fifth}});
     case Texture::LeadingOn: return lead_on(chord, root, near_fifth, next_root, scale);
+    case Texture::Boogie: {
+        const u8 low = root > 50 ? root - 12 : root, up = low + tones[1], top = low + tones[2];
+        return cycle(span, 480, {{low}, {up}, {top}, {static_cast<u8>(top + 2)}});
+    }
     case Texture::Stride:
         return cycle(span, 480, {{from_low_g(chord.root)}, v, {from_low_g((chord.root + tones[2]) % 12)}, v});
     case Texture::RollingTenths: {

@@ -7,8 +7,10 @@ namespace zorv {
 
 using Voicing = std::vector<u8>; // ascending
 
-/// With a `previous` voicing, the inversion that is nearest to it.
-Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* previous);
+/// With a `previous` voicing, the inversion that is nearest to it. Its lowest note rather leaves out the note
+/// that the tune sings, if that is told.
+Voicing voice_chord(const SketchChord& chord, bool with_seventh, const Voicing* previous,
+                    std::optional<u8> sung = {});
 
 enum class Texture : u8 {
     HeldRoot,
@@ -29,6 +31,7 @@ enum class Texture : u8 {
     RootAndFifths, // in three
     RockingFifth,  // in six
     LeadingOn,     // a held root, and on the last beat a step to the next one
+    Boogie,        // in quarters up to the sixth
 };
 
 struct Stroke {

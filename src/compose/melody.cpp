@@ -124,6 +124,7 @@ void add_blue_notes(const Sketch& sketch, std::vector<MelodyNote>& notes, Dice& 
         for (const int step : {1, -1}) {
             const int pitch = notes[i + 1].pitch + step;
             if (pitch % 12 != (sketch.tonic() + 6) % 12) continue;
+            if (!sketch.request.frozen && notes[i - 1].pitch == pitch) break; // it only passes by
             if (std::abs(pitch - notes[i - 1].pitch) <= 5) notes[i].pitch = static_cast<u8>(pitch);
             break;
         }

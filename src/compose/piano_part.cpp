@@ -172,7 +172,11 @@ std::vector<Texture> textures(const Sketch& sketch) {
     if (demand < 1120) return {HeldRoot};
     if (demand < 1190) return {HeldRoot, OpenFifth, step};
     std::vector<Texture> list = {OpenFifth, step, step};
-    if (sketch.has(Triads) && !in_six) list.push_back(in_three ? OomPah : BrokenQuarters);
+    if (sketch.has(Triads) && !in_six)
+        list.push_back(in_three                               ? OomPah
+                       : sketch.style == PracticeStyle::Bossa ? Dotted
+                       : sketch.style == PracticeStyle::Blues ? Boogie
+                                                              : BrokenQuarters);
     if (demand >= 1300) std::ranges::copy(of_style(), std::back_inserter(list));
     return list;
 }
@@ -204,6 +208,15 @@ void play_below(std::vector<Stroke> strokes, const SketchChord& chord, std::vect
                                  static_cast<u8>(stroke.start == 0 ? 70 : 62), Hand::Left});
 }
 
+/// The tune's note that begins here.
+std::optional<u8> sung_at(u64 tick, std::span<const PartNote> notes) {
+    std::optional<u8> highest;
+    for (const PartNote& note : notes)
+        if (note.start == tick && note.hand == Hand::Right)
+            highest = std::max(highest.value_or(0), note.pitch);
+    return highest;
+}
+
 void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std::vector<PartNote>& notes,
                        Dice& dice) {
     const f64 demand = sketch.aim.pitch, wanted = sketch.request.demand.pitch;
@@ -225,7 +238,8 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
         const SketchChord& next = sketch.chords[std::min(i + 1, sketch.chords.size() - 1)];
         const bool is_end = !sketch.request.frozen && i + 1 == sketch.chords.size(); // stands on its root
         voicing = voice_chord(chord, sketch.has(Sevenths) && demand >= 1500 && !is_end,
-                              sketch.has(Inversions) && i > 0 && !is_end ? &voicing : nullptr);
+                              sketch.has(Inversions) && i > 0 && !is_end ? &voicing : nullptr,
+                              sketch.request.frozen ? std::nullopt : sung_at(chord.start, notes));
         if (left[chord.start / sketch.bar() / 4]) {
             hold_above(chord, sketch.request.frozen || wanted >= 1300 ? 2 : 1, notes);
             continue;

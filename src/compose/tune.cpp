@@ -197,7 +197,7 @@ private:
             return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
                    (harmony.is_home[i] ? 0 : 20) + (wants_root && harmony.pitches[i] % 12 != root ? 10 : 0) -
                    (harmony.pitches[i] == known ? 8 : 0) + (last_ == place ? 0.5 : 0) +
-                   (is_doubled && harmony.pitches[i] % 12 == root ? 2 : 0) +
+                   (is_doubled && harmony.pitches[i] % 12 == root ? 5 : 0) +
                    (is_awkward(harmony, place) ? 10 : 0);
         });
     }
@@ -216,7 +216,7 @@ private:
         const bool is_new = idea.rhythm.empty();
         // Most ideas move alike: that makes them one tune.
         if (is_new)
-            idea.rhythm = plan.idea % 2 == 1 && dice_.chance(0.5) ? ideas_[plan.idea - 1u].rhythm : Rhythm{};
+            idea.rhythm = plan.idea % 2 == 1 && dice_.chance(0.35) ? ideas_[plan.idea - 1u].rhythm : Rhythm{};
         if (idea.rhythm.empty()) idea.rhythm = told_rhythm(plan.idea == 0);
         if (sketch_.is_last_bar((bar_ + 1) * sketch_.bar())) make_way_home(note_count(idea.rhythm) - 1);
         // A sequence goes the same way from another note.

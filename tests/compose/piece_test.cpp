@@ -174,6 +174,34 @@ TEST(ComposedPiece, GivesTheBassATuneToCarry) {
     EXPECT_GE(in_chord, 0.85 * with_chords) << "where chords begin";
 }
 
+TEST(ComposedPiece, HasATuneThatAVoiceCouldFollow) {
+    std::size_t steps = 0, stumbles = 0;
+    for (const f64 rating : {1100, 1400, 1700})
+        for (u64 seed = 1; seed <= 20; ++seed) {
+            PieceRequest request = request_for(InstrumentKind::Guitar, rating, seed);
+            request.focus = WaveFocus::SightReading; // all tune and no chords
+            const ComposedPiece piece = compose_piece(request);
+            const PlayedPart part(piece.score);
+            std::map<u64, std::pair<int, int>> phrases; // their lowest and highest notes
+            const NoteEvent* last = nullptr;
+            for (const NoteEvent* note : part.lead) {
+                const u64 phrase = note->start_tick / part.bar_ticks / 4;
+                auto& [low, high] = phrases.try_emplace(phrase, 127, 0).first->second;
+                low = std::min<int>(low, note->pitch_midi);
+                high = std::max<int>(high, note->pitch_midi);
+                const int way = last ? std::abs(note->pitch_midi - last->pitch_midi) : 0;
+                const bool goes_on = last && last->start_tick / part.bar_ticks / 4 == phrase;
+                steps += goes_on;
+                stumbles += goes_on && (way == 6 || way == 10 || way == 11 || way > 12);
+                last = note;
+            }
+            for (const auto& [phrase, range] : phrases)
+                EXPECT_LE(range.second - range.first, 16)
+                    << rating << ", seed " << seed << ", phrase " << phrase;
+        }
+    EXPECT_LT(static_cast<f64>(stumbles), 0.01 * static_cast<f64>(steps));
+}
+
 TEST(ComposedPiece, ComesAgainOnlyWhenThereIsNoOther) {
     // A bass player of the first hour has three notes and no eighths: 64 pieces.
     std::vector<u64> heard;
