@@ -46,7 +46,7 @@ constexpr Row bass_folk[] = {
 /// Frozen pieces know only those above.
 constexpr Row bass_songs[] = {
     {"campfolk", 2}, {"porch", 2}, {"folkpop", 2}, {"islandstrum", 2}, {"desertroad", 2}, {"campstomp", 2},
-    {"marketband", 2}, {"shanty", 2}, {"habanera", 2}, {"marchsnare", 2}, {"reggaeband", 2}, {"train", 2},
+    {"marketband", 2}, {"shanty", 2}, {"habanera", 2}, {"hillpop", 2}, {"reggaeband", 2}, {"train", 2},
     {"pedalsteel", 2}, {"puddles", 2}, {"toybox", 2}, {"indiefolk", 3}, {"trainbeat", 3},
     {"marimbagroove", 3}, {"countryband", 3}, {"singalong", 3}};
 constexpr Row bass_classical[] = {{"marchsnare", 2}, {"clockwork", 2}, {"quartetpop", 3}};
