@@ -149,10 +149,13 @@ private:
     }
 
     /// Where the chord has a note of the scale raised or lowered, so has the tune: the seventh of minor above
-    /// all. Blue notes stay blue.
+    /// all, which takes the sixth along: nobody likes to sing the gap between them. Blue notes stay blue.
     u8 pitch_under(const SketchChord& chord, u8 pitch) const {
         if (holds(chord.tones, pitch) || sketch_.style == PracticeStyle::Blues) return pitch;
         const PitchClasses altered = chord.tones & ~sketch_.key_scale();
+        const int tonic = sketch_.tonic();
+        if (sketch_.key.minor && pitch % 12 == (tonic + 8) % 12 && holds(altered, tonic + 11))
+            return pitch + 1;
         return holds(altered, pitch + 1) ? pitch + 1 : holds(altered, pitch - 1) ? pitch - 1 : pitch;
     }
 
