@@ -322,11 +322,12 @@ public:
         strums_.fill(dice.pick(strum_patterns(sketch)));
         picking_.fill(pick_pattern(sketch, dice));
         const RhythmMaker rhythms(sketch);
-        riff_ = rhythms.whole_bar(dice);
+        riff_.fill(rhythms.whole_bar(dice));
         riff_end_ = rhythms.closing_bar(false, dice);
         if (sketch.request.frozen) return;
         strums_[1] = dice.pick(strum_patterns(sketch));
         picking_[1] = pick_pattern(sketch, dice);
+        riff_[1] = rhythms.whole_bar(dice);
     }
 
     void play(const SketchChord& chord) {
@@ -422,7 +423,7 @@ private:
 
     void riff() {
         const bool ends_phrase = chord_->start / sketch_.bar() % 4 == 3;
-        for (const RhythmBeat& beat : ends_phrase ? riff_end_ : riff_) {
+        for (const RhythmBeat& beat : ends_phrase ? riff_end_ : riff_[section()]) {
             const u64 start = bar_start_ + beat.start;
             if (beat.rest || start < chord_->start || start >= chord_->end()) continue;
             const bool is_push = beat.start % 480 != 0 && beat.duration < 480;
@@ -450,7 +451,8 @@ private:
     Part& part_;
     std::array<Strokes, 2> strums_; // for the verse and for the contrast
     std::array<Picking, 2> picking_;
-    Rhythm riff_, riff_end_;
+    std::array<Rhythm, 2> riff_;
+    Rhythm riff_end_;
     const SketchChord* chord_{};
     u64 bar_start_{};
     ChordShape shape_;

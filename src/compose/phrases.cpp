@@ -70,7 +70,8 @@ constexpr Form riffs[] = {
     {"a a^ a .", "c d c .", "a a^ a' !"},
     {"a b a .", "c c^ c .", "a b a' !"},
 };
-constexpr Form of_blues = {"a b a .", "a b a' .", "c d a !"};
+/// A blues sings two bars and leaves two to whoever answers.
+constexpr Form blues_forms[] = {{"a . b .", "a . b' .", "c . a !"}, {"a b a .", "a b a' .", "c d a !"}};
 
 std::vector<PhrasePlan> plan_tune(std::size_t count, const Form& form) {
     std::vector<PhrasePlan> phrases;
@@ -122,7 +123,9 @@ std::vector<PhrasePlan> plan_phrases(std::size_t count, PracticeStyle style, con
     // A riff stays with its idea; a tune has more to tell.
     const bool is_riff = style == PracticeStyle::Rock || request.focus == WaveFocus::RhythmGroove;
     if (request.frozen) return plan_frozen_tune(count, is_blues, is_riff, dice);
-    return plan_tune(count, is_blues ? of_blues : is_riff ? dice.pick(riffs) : dice.pick(tunes));
+    return plan_tune(count, is_blues  ? dice.pick(blues_forms)
+                            : is_riff ? dice.pick(riffs)
+                                      : dice.pick(tunes));
 }
 
 } // namespace zorv

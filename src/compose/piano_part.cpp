@@ -181,11 +181,11 @@ std::vector<Texture> textures(const Sketch& sketch) {
     return list;
 }
 
-/// The right hand holds a tone or two while the left has the tune.
-void hold_above(const SketchChord& chord, int missing, std::vector<PartNote>& notes) {
+/// The right hand holds a tone or two while the left has the tune. It may leave the first beat to that.
+void hold_above(const SketchChord& chord, int missing, u64 late, std::vector<PartNote>& notes) {
     for (u8 pitch = 60; pitch <= 69 && missing > 0; ++pitch)
         if (holds(chord.tones, pitch)) {
-            notes.push_back({chord.start, chord.duration, pitch, 64});
+            notes.push_back({chord.start + late, chord.duration - late, pitch, 64});
             --missing;
         }
 }
@@ -232,6 +232,8 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
 
     const bool stays = !sketch.request.frozen && wanted < 1450;
     const BassRange range = stays ? around_tonic(sketch.tonic()) : BassRange{};
+    const bool sways = !sketch.request.frozen && wanted >= 1350 && sketch.metre.denominator == 4 &&
+                       sketch.style != PracticeStyle::Classical && sketch.style != PracticeStyle::Baroque;
     Voicing voicing;
     for (std::size_t i = 0; i < sketch.chords.size(); ++i) {
         const SketchChord& chord = sketch.chords[i];
@@ -241,7 +243,8 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
                               sketch.has(Inversions) && i > 0 && !is_end ? &voicing : nullptr,
                               sketch.request.frozen ? std::nullopt : sung_at(chord.start, notes));
         if (left[chord.start / sketch.bar() / 4]) {
-            hold_above(chord, sketch.request.frozen || wanted >= 1300 ? 2 : 1, notes);
+            hold_above(chord, sketch.request.frozen || wanted >= 1300 ? 2 : 1,
+                       sways && i + 1 < sketch.chords.size() ? 480 : 0, notes);
             continue;
         }
         // An answer repeats the bar before it, so there the end begins a bar earlier.
