@@ -159,7 +159,7 @@ std::vector<Texture> textures_of_style(const Sketch& sketch) {
 std::vector<Texture> textures(const Sketch& sketch) {
     using enum Texture;
     // Only where the tune cannot make up for it, the hand grows calmer still.
-    const f64 demand = std::min(sketch.request.demand.pitch, sketch.aim.pitch + 100);
+    const f64 demand = std::min(sketch.request.demand.pitch, sketch.aim.pitch + 170);
     const auto of_style = [&] {
         auto list = textures_of_style(sketch);
         // Even eighths would trip over swung ones.
@@ -253,9 +253,12 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
                           : sketch.phrase_at(chord.start).section == 0 ? verse
                                                                        : contrast;
         const bool is_calm = texture == Texture::HeldRoot || texture == Texture::OpenFifth;
-        // A calm hand makes a line of its roots.
+        // A calm hand makes a line of its roots: it moves where the tune holds still.
+        const auto sings_on = [&](const PartNote& note) {
+            return note.start + 480 >= chord.end() && note.start < chord.end();
+        };
         if (!sketch.request.frozen && !last && is_calm && wanted >= 1150 &&
-            chord.start / sketch.bar() % 2 == 1)
+            (chord.start / sketch.bar() % 2 == 1 || std::ranges::none_of(notes, sings_on)))
             texture = Texture::LeadingOn;
         auto strokes = accompany(texture, chord, next, voicing, sketch.key_scale(), range);
         if (last) {
