@@ -44,7 +44,7 @@ std::vector<Way> ways(const Sketch& sketch) {
         return {Strum, BoomChick};
     case BalancedFlow:
         // Chords alone are never this hard.
-        if (!sketch.request.frozen && sketch.request.demand.pitch >= 1700)
+        if (!sketch.request.frozen && sketch.request.demand.pitch >= 1600)
             return {Melody, Melody, MelodyAndStrum};
         if (never_strums) return sketch.has(Arpeggio) ? List{Pick, Melody, Melody} : List{Melody};
         if (is_gentle && sketch.has(Arpeggio)) return {Pick, MelodyAndStrum, Melody};
@@ -218,6 +218,7 @@ void add_double_stops(const Sketch& sketch, std::vector<PartNote>& notes) {
             return place == 0 || (place > 0 && std::abs(place - fret) <= (fret == 0 ? 4 : 3));
         };
         const PitchClasses tones = sketch.chord_at(below.start).tones;
+        if (!holds(tones, below.pitch)) continue; // it leans on the next one
         for (int pitch = notes[i].pitch - 3; pitch >= notes[i].pitch - 9; --pitch) {
             const std::size_t other = string + 1u;
             if (!holds(tones, pitch) || other > open.size() || !fits(pitch, other)) continue;

@@ -77,8 +77,9 @@ std::vector<PhrasePlan> plan_tune(std::size_t count, const Form& form) {
     std::vector<PhrasePlan> phrases;
     for (std::size_t i = 0; i + 1 < count; ++i) {
         const bool contrasts = i + 2 == count && count > 2;
-        phrases.push_back(
-            read_phrase(contrasts ? form.contrast : form.opening, contrasts ? Middle : Opening));
+        // The same again is no news, unless its chords come home.
+        const PhraseRole role = contrasts ? Middle : i > 0 ? Closing : Opening;
+        phrases.push_back(read_phrase(contrasts ? form.contrast : form.opening, role));
     }
     phrases.push_back(read_phrase(form.closing, Closing));
     return phrases;

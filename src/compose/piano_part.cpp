@@ -101,6 +101,7 @@ void thicken(const Sketch& sketch, const std::vector<bool>& left, std::span<cons
                                   : static_cast<f64>(note.duration) < 1200 * (1 - thickness.chance))
             continue;
         const SketchChord& chord = sketch.chord_at(note.start);
+        if (!sketch.request.frozen && !holds(chord.tones, note.pitch)) continue; // it leans on the next one
         const bool opens_bar = note.start % sketch.bar() == 0;
         const auto velocity = static_cast<u8>((opens_bar ? 76 : 72) + sketch.phrase_swell(note.start));
         int missing = thickness.tones;
