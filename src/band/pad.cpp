@@ -34,13 +34,12 @@ BandResult<PadPart> render_pad(const BandRequest& request) {
                 .program = instrument.program,
                 .channel = request.channels.front(),
                 .volume = volume_at(-4 - reduction_db(request), request)};
-    std::vector<u8> keys;
-    for (std::size_t i = 0; i < plan.chords.size(); ++i) {
-        const BandChord& chord = plan.chords[i];
-        auto next = voice_chord({chord, Voicing::Open, Register::Mid, instrument, keys, plan.kept_free[i]});
-        if (!next.empty()) keys = next;
-        pad.chords.push_back({std::move(next), chord.tick, plan.chord_end(i), 70});
-    }
+    std::vector<VoicingRequest> requests;
+    for (std::size_t i = 0; i < plan.chords.size(); ++i)
+        requests.push_back({plan.chords[i], Voicing::Open, Register::Mid, instrument, plan.kept_free[i]});
+    std::vector<std::vector<u8>> chords = voice_chords(requests);
+    for (std::size_t i = 0; i < chords.size(); ++i)
+        pad.chords.push_back({std::move(chords[i]), plan.chords[i].tick, plan.chord_end(i), 70});
     return pad;
 }
 

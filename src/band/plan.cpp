@@ -193,17 +193,12 @@ std::vector<PlayerNote> long_notes(const BandRequest& request) {
     return notes;
 }
 
-std::vector<std::bitset<128>> rough_keys(const BandPlan& plan) {
-    std::vector<std::bitset<128>> rough;
-    SoundingKeys all(plan.request.player_notes), long_notes(plan.long_notes);
-    for (std::size_t i = 0; i < plan.chords.size(); ++i) {
-        const u64 start = plan.chords[i].tick, end = plan.chord_end(i);
-        std::bitset<128>& keys = rough.emplace_back(keys_rubbing(long_notes.during(start, end)));
-        const auto& played = all.during(start, end);
-        for (std::size_t key = 0; key < keys.size(); ++key)
-            if (played[key] > 0) keys.set(key);
-    }
-    return rough;
+std::vector<std::bitset<128>> taken_keys(const BandPlan& plan) {
+    std::vector<std::bitset<128>> taken;
+    TakenKeys keys(plan.request.player_notes, plan.long_notes);
+    for (std::size_t i = 0; i < plan.chords.size(); ++i)
+        taken.push_back(keys.during(plan.chords[i].tick, plan.chord_end(i)));
+    return taken;
 }
 
 bool has_pitched_lane(const Style& style) {
@@ -226,28 +221,6 @@ u64 BandPlan::chord_end(std::size_t chord) const {
 const PlanBar* BandPlan::bar_at(u64 tick) const {
     const auto after = std::ranges::upper_bound(bars, tick, {}, &PlanBar::start);
     return after == bars.begin() ? nullptr : &*(after - 1);
-}
-
-bool clashes(int key, int held) {
-    const int above = key - held, step = (above + 132) % 12;
-    return step == 1 ? above > 0 : step == 11;
-}
-
-bool clashes_with(int key, const std::array<u32, 256>& held) {
-    for (int own = 0; own < 128; ++own)
-        if (held[static_cast<std::size_t>(own)] > 0 && clashes(key, own)) return true;
-    return false;
-}
-
-std::bitset<128> keys_rubbing(const std::array<u32, 256>& held) {
-    std::bitset<128> rubbing;
-    for (int own = 0; own < 128; ++own) {
-        if (held[static_cast<std::size_t>(own)] == 0) continue;
-        for (int key = 0; key < 128; ++key)
-            if (clashes(key, own) || key == own || std::abs(key - own) == 2)
-                rubbing.set(static_cast<std::size_t>(key));
-    }
-    return rubbing;
 }
 
 std::vector<PlanBeat> beats_of_bar(u32 ppqn, const BandMetre& metre) {
@@ -318,7 +291,7 @@ BandResult<BandPlan> plan_band(const BandRequest& request) {
                   .player_ranges = {},
                   .kept_free = {},
                   .long_notes = long_notes(request),
-                  .rough_keys = {},
+                  .taken_keys = {},
                   .key = {},
                   .density = std::min(asked, fullest),
                   .chance = {request.seed ^ fnv1a(request.style_id)}};
@@ -327,7 +300,7 @@ BandResult<BandPlan> plan_band(const BandRequest& request) {
     plan.key = request.key.value_or(estimate_key(plan.chords));
     plan.player_ranges = player_ranges(plan);
     plan.kept_free = kept_free(plan);
-    plan.rough_keys = rough_keys(plan);
+    plan.taken_keys = taken_keys(plan);
     return plan;
 }
 

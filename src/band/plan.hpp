@@ -6,7 +6,6 @@
 #include "band/request.hpp"
 #include "band/style.hpp"
 
-#include <array>
 #include <bitset>
 
 namespace zorv::band {
@@ -42,7 +41,7 @@ struct BandPlan {
     std::vector<std::vector<KeyRange>> player_ranges; // where the learner plays during each chord
     std::vector<std::vector<KeyRange>> kept_free;     // and where the band leaves room, if it can
     std::vector<PlayerNote> long_notes;               // of the learner, against which a chord would rub
-    std::vector<std::bitset<128>> rough_keys; // what rubs against them, or is played, during each chord
+    std::vector<std::bitset<128>> taken_keys;         // which a chord would leave out, see TakenKeys
     BandKey key;
     u8 density{};
     Chance chance;
@@ -56,13 +55,6 @@ struct BandPlan {
 };
 
 BandResult<BandPlan> plan_band(const BandRequest& request);
-
-/// Whether a key lies a semitone beside one that is held, in any octave. A major seventh below is a colour.
-bool clashes(int key, int held);
-bool clashes_with(int key, const std::array<u32, 256>& held);
-/// The keys on which a chord would disturb those held: the same ones, a tone beside them, or where it
-/// clashes.
-std::bitset<128> keys_rubbing(const std::array<u32, 256>& held);
 
 /// The beats of a full bar; their ticks count from its start.
 std::vector<PlanBeat> beats_of_bar(u32 ppqn, const BandMetre& metre);

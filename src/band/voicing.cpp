@@ -1,6 +1,7 @@
 #include "band/voicing.hpp"
 
 #include "band/chords.hpp"
+#include "band/way.hpp"
 #include "base/enum_table.hpp"
 
 #include <algorithm>
@@ -138,47 +139,6 @@ template <class A, class B> f32 mean_distance(const A& from, const B& to) {
     return sum / static_cast<f32>(from.size());
 }
 
-/// Whether every voice leaps in the same direction, as if the hand were lifted.
-template <class Before> bool leaps(const Before& previous, const Keys& keys) {
-    if (previous.size() < 2 || previous.size() != keys.size()) return false;
-    bool up = true, down = true;
-    for (std::size_t i = 0; i < keys.size(); ++i) {
-        up &= keys[i] >= previous[i] + 4;
-        down &= keys[i] <= previous[i] - 4;
-    }
-    return up || down;
-}
-
-f32 distance_from_centre(const Keys& keys, const VoicingRequest& request) {
-    const f32 sum = static_cast<f32>(std::accumulate(keys.begin(), keys.end(), 0));
-    return std::abs(sum / static_cast<f32>(keys.size()) - centres[request.reg] - request.centre_shift);
-}
-
-/// What it costs to play these keys at all. Lower is better.
-f32 cost_of_place(const Keys& keys, const VoicingRequest& request, f32 cost_of_rough = 20) {
-    int inside = 0, rough = 0;
-    for (const int key : keys) {
-        inside += is_in_any(request.avoid, key);
-        rough += request.rough[static_cast<std::size_t>(key)];
-    }
-    return 0.25f * distance_from_centre(keys, request) + 60 * static_cast<f32>(inside) +
-           cost_of_rough * static_cast<f32>(rough) - 0.4f * static_cast<f32>(keys.size());
-}
-
-/// And what to come there from the chord before.
-template <class Before> f32 cost_of_move(const Before& previous, const Keys& keys, Voicing voicing) {
-    const f32 cost = 1.6f * (mean_distance(previous, keys) + mean_distance(keys, previous)) +
-                     0.5f * static_cast<f32>(std::abs(previous.back() - keys.back()));
-    const bool may_leap = voicing == Voicing::Pow || voicing == Voicing::Oct || voicing == Voicing::One;
-    return !may_leap && leaps(previous, keys) ? cost + 25 : cost;
-}
-
-f32 score(const Keys& keys, const VoicingRequest& request) {
-    const f32 place = cost_of_place(keys, request);
-    return request.previous.empty() ? place + 0.5f * distance_from_centre(keys, request)
-                                    : place + cost_of_move(request.previous, keys, request.voicing);
-}
-
 /// Calls `take` with every way to play the chord that is clear enough.
 template <class Take> void each_voicing(const VoicingRequest& request, Take take) {
     const Keys classes = pitch_classes(request);
@@ -192,142 +152,85 @@ template <class Take> void each_voicing(const VoicingRequest& request, Take take
     }
 }
 
-/// Calls `take` with every two tones of the chord beside the learner's keys, and what it costs to lack a
-/// third.
+/// Calls `take` with every two tones of the chord that lie well together.
 template <class Take> void each_pair(const VoicingRequest& request, Take take) {
     constexpr int narrowest = 3, widest = 11;
-    constexpr f32 hollow = 6;
-    const BandChord& chord = request.chord;
-    const auto is_free = [&](int key) { return is_chord_tone(key, chord) && !is_in_any(request.avoid, key); };
-    const auto third = third_of(chord.quality);
-    const auto is_third = [&](int key) { return third && (key + 12 - chord.root) % 12 == *third; };
     for (int low = request.instrument.lowest; low <= request.instrument.highest; ++low) {
-        if (!is_free(low)) continue;
+        if (!is_chord_tone(low, request.chord)) continue;
         for (int high = low + narrowest; high <= low + widest; ++high)
-            if (const Keys keys = {low, high}; is_free(high) && is_clear(keys, request.instrument))
-                take(keys, is_third(low) || is_third(high) ? 0 : hollow);
+            if (const Keys keys = {low, high};
+                is_chord_tone(high, request.chord) && is_clear(keys, request.instrument))
+                take(keys);
     }
+}
+
+/// What it costs to play these keys, wherever the hand comes from. Lower is better.
+f32 cost_of_place(const Keys& keys, const VoicingRequest& request) {
+    constexpr int bright = 50; // deeper chords are dark, and in the way of the bass
+    constexpr f32 among = 7;   // the learner's keys; twice that on one of them
+    constexpr f32 rub = 1;     // little, as it is a matter of moments
+    const f32 count = static_cast<f32>(keys.size());
+    const f32 mean = static_cast<f32>(std::accumulate(keys.begin(), keys.end(), 0)) / count;
+    f32 cost = 0.25f * std::abs(mean - centres[request.reg] - request.centre_shift) - 0.15f * count +
+               0.25f * static_cast<f32>(std::max(bright - keys.front(), 0));
+    for (const int key : keys) {
+        const bool is_taken = request.taken[static_cast<std::size_t>(key)];
+        cost += is_in_any(request.avoid, key) ? (is_taken ? 2 * among : among) : is_taken ? rub : 0;
+    }
+    return cost;
+}
+
+/// And what to come there from the chord before.
+template <class Before> f32 cost_of_move(const Before& before, const Keys& keys) {
+    if (before.empty() || keys.empty()) return 0;
+    return 1.6f * (mean_distance(before, keys) + mean_distance(keys, before)) +
+           0.5f * static_cast<f32>(std::abs(before.back() - keys.back()));
+}
+
+bool has_third(const Keys& keys, const BandChord& chord) {
+    const auto third = third_of(chord.quality);
+    return third &&
+           std::ranges::any_of(keys, [&](int key) { return (key + 12 - chord.root) % 12 == *third; });
 }
 
 /// One way to play a chord within a row of them.
 struct Place {
-    Keys whole, keys; // the latter beside the learner's
-    f32 cost{};       // with the best way there
-    std::size_t before{};
-    bool is_among{};
+    Keys keys;
+    f32 cost{};
 };
 
-/// Deep chords are dark, and in the way of the bass.
-f32 darkness(const Keys& keys) {
-    constexpr int bright = 50;
-    return 0.8f * static_cast<f32>(std::max(bright - keys.front(), 0));
-}
-
+/// The chord as the lane wants it, or two telling tones of it; of one that is bare anyway, a single one.
 std::vector<Place> places_for(const VoicingRequest& request) {
-    constexpr std::size_t most = 16;
-    constexpr f32 missing = 5, pair = 3; // for each tone without room; for a chord of two
-    constexpr f32 rough = 3;             // little: who plays leaves out what would rub at that moment
-    const bool is_bare = request.voicing == Voicing::Pow || request.voicing == Voicing::Oct;
+    constexpr f32 thin = 1, hollow = 3, lone = 8; // two tones; without a third; a single one
+    constexpr Voicing bare[] = {Voicing::Pow, Voicing::Oct, Voicing::One};
     std::vector<Place> places;
-    each_voicing(request, [&](const Keys& whole) {
-        std::vector<u8> keys(whole.begin(), whole.end());
-        std::erase_if(keys, [&](u8 key) { return is_in_any(request.avoid, key); });
-        const std::size_t lost = whole.size() - keys.size();
-        if (keys.size() < std::min<std::size_t>(whole.size(), is_bare ? 1 : 2)) return;
-        if (lost > 0 && !is_bare && is_torn(keys)) return;
-        const Keys left(keys.begin(), keys.end());
-        places.push_back(
-            {whole, left, cost_of_place(left, request, rough) + missing * static_cast<f32>(lost)});
-    });
-    if (!is_bare && (places.empty() || pitch_classes(request).size() > 1))
-        each_pair(request, [&](const Keys& keys, f32 hollow) {
-            places.push_back({keys, keys, cost_of_place(keys, request, rough) + hollow + pair});
-        });
-    if (places.empty()) { // softly among the learner's keys, then
-        VoicingRequest among = request;
-        among.avoid = {};
-        among.rough = {};
-        each_voicing(among, [&](const Keys& keys) {
-            places.push_back({keys, keys, cost_of_place(keys, among), 0, true});
-        });
-    }
-    for (Place& place : places) place.cost += darkness(place.keys);
-    std::ranges::stable_sort(places, {}, &Place::cost);
-    places.resize(std::min(places.size(), most));
+    const auto add = [&](const Keys& keys, f32 loss) {
+        places.push_back({keys, cost_of_place(keys, request) + loss});
+    };
+    each_voicing(request, [&](const Keys& keys) { add(keys, 0); });
+    if (std::ranges::find(bare, request.voicing) == std::end(bare))
+        each_pair(request,
+                  [&](const Keys& keys) { add(keys, has_third(keys, request.chord) ? thin : hollow); });
+    else
+        for (int key = request.instrument.lowest; key <= request.instrument.highest; ++key)
+            if (is_chord_tone(key, request.chord)) add({key}, lone);
+    if (places.empty()) places.emplace_back();
     return places;
 }
 
 } // namespace
 
-std::vector<u8> voice_chord(const VoicingRequest& request) {
-    Keys best;
-    f32 best_score = std::numeric_limits<f32>::max();
-    each_voicing(request, [&](const Keys& keys) {
-        const f32 s = score(keys, request);
-        if (s >= best_score) return;
-        best = keys;
-        best_score = s;
-    });
-    return {best.begin(), best.end()};
-}
-
-std::vector<u8> voice_pair(const VoicingRequest& request) {
-    Keys best;
-    f32 best_score = std::numeric_limits<f32>::max();
-    each_pair(request, [&](const Keys& keys, f32 hollow) {
-        const f32 s = score(keys, request) + hollow;
-        if (s >= best_score) return;
-        best = keys;
-        best_score = s;
-    });
-    return {best.begin(), best.end()};
-}
-
-std::vector<VoicedChord> voice_chords(std::span<const VoicingRequest> requests) {
+std::vector<std::vector<u8>> voice_chords(std::span<const VoicingRequest> requests,
+                                          std::span<const u8> before) {
     std::vector<std::vector<Place>> rows;
-    for (const VoicingRequest& request : requests) {
-        std::vector<Place> places = places_for(request);
-        const std::vector<Place>* before = rows.empty() ? nullptr : &rows.back();
-        for (Place& place : places) {
-            f32 least = std::numeric_limits<f32>::max();
-            if (!before && !request.previous.empty())
-                least = cost_of_move(request.previous, place.keys, request.voicing);
-            else if (!before || before->empty())
-                least = 0.5f * distance_from_centre(place.keys, request);
-            for (std::size_t i = 0; before && i < before->size(); ++i) {
-                const Place& from = (*before)[i];
-                const f32 cost = from.cost + cost_of_move(from.keys, place.keys, request.voicing);
-                if (cost >= least) continue;
-                least = cost;
-                place.before = i;
-            }
-            place.cost += least;
-        }
-        rows.push_back(std::move(places));
-    }
-
-    std::vector<VoicedChord> chords(requests.size());
-    std::optional<std::size_t> next; // of the row
-    for (std::size_t i = rows.size(); i-- > 0;) {
-        const auto& row = rows[i];
-        if (row.empty()) {
-            next.reset();
-            continue;
-        }
-        if (!next)
-            next = static_cast<std::size_t>(std::ranges::min_element(row, {}, &Place::cost) - row.begin());
-        const Place& place = row[*next];
-        chords[i] = {
-            {place.keys.begin(), place.keys.end()}, {place.whole.begin(), place.whole.end()}, place.is_among};
-        next = place.before;
-    }
+    for (const VoicingRequest& request : requests) rows.push_back(places_for(request));
+    if (!rows.empty())
+        for (Place& place : rows.front()) place.cost += cost_of_move(before, place.keys);
+    const auto way = easiest_way(
+        rows, [](const Place& from, const Place& to) { return cost_of_move(from.keys, to.keys); });
+    std::vector<std::vector<u8>> chords;
+    for (const Place& place : way) chords.emplace_back(place.keys.begin(), place.keys.end());
     return chords;
-}
-
-bool is_torn(std::span<const u8> keys) {
-    if (keys.size() < 2) return false;
-    const bool one_tone = std::ranges::all_of(keys, [&](u8 key) { return (key - keys[0]) % 12 == 0; });
-    return one_tone || std::ranges::adjacent_find(keys, [](u8 a, u8 b) { return b - a > 12; }) != keys.end();
 }
 
 u8 pick_key(u8 pitch_class, f32 target, const BandInstrument& instrument, std::span<const KeyRange> avoid) {

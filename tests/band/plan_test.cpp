@@ -306,32 +306,38 @@ TEST(Voicing, TakesTheBestLyingKeys) {
     const BandInstrument wide{"", 0, 48, 84}, low{"", 0, 36, 60}, bass{"", 0, 28, 60};
     const auto c = *parse_chord_symbol_with_bass("C"), f = *parse_chord_symbol_with_bass("F"),
                c7 = *parse_chord_symbol_with_bass("C7");
+    const auto voice = [](const VoicingRequest& chord, std::span<const u8> before = {}) {
+        return voice_chords({&chord, 1}, before).front();
+    };
     using enum zorv::band::Voicing;
     constexpr auto mid = Register::Mid;
     const u8 c_major[] = {60, 64, 67};
     const KeyRange tune[] = {{55, 70}};
-    EXPECT_THAT(voice_chord({c, Tri, mid, wide, {}, {}}), ElementsAre(60, 64, 67));
-    EXPECT_THAT(voice_chord({c, Tri, mid, wide, {}, tune}), ElementsAre(72, 76, 79));
-    EXPECT_THAT(voice_chord({c, Tri, Register::Low, low, {}, {}}), ElementsAre(52, 55, 60));
-    EXPECT_THAT(voice_chord({c, Open, mid, wide, {}, {}}), ElementsAre(55, 64, 72));
-    EXPECT_THAT(voice_chord({c7, Tri, mid, wide, {}, {}}), ElementsAre(58, 64, 67));
-    EXPECT_THAT(voice_chord({c, Oct, Register::Low, bass, {}, {}}), ElementsAre(48, 60));
-    EXPECT_THAT(voice_chord({c, One, Register::Low, bass, {}, {}}), ElementsAre(48));
-    EXPECT_THAT(voice_chord({f, Tri, mid, wide, c_major, {}}), ElementsAre(60, 65, 69));
-    EXPECT_THAT(voice_chord({c, Tri, mid, {"", 0, 61, 62}, {}, {}}), ElementsAre());
+    EXPECT_THAT(voice({c, Tri, mid, wide}), ElementsAre(60, 64, 67));
+    EXPECT_THAT(voice({c, Tri, mid, wide, tune}), ElementsAre(72, 76, 79));
+    EXPECT_THAT(voice({c, Tri, Register::Low, low}), ElementsAre(52, 55, 60));
+    EXPECT_THAT(voice({c, Open, mid, wide}), ElementsAre(55, 64, 72));
+    EXPECT_THAT(voice({c7, Tri, mid, wide}), ElementsAre(58, 64, 67));
+    EXPECT_THAT(voice({c, Oct, Register::Low, bass}), ElementsAre(48, 60));
+    EXPECT_THAT(voice({c, One, Register::Low, bass}), ElementsAre(48));
+    EXPECT_THAT(voice({f, Tri, mid, wide}, c_major), ElementsAre(60, 65, 69));
+    EXPECT_THAT(voice({c, Tri, mid, {"", 0, 61, 62}}), ElementsAre());
 }
 
-TEST(Voicing, LooksAheadInARowOfChords) {
+TEST(Voicing, StaysWhereItIs) {
     const BandInstrument piano{"", 0, 45, 84};
     const auto c = *parse_chord_symbol_with_bass("C"), f = *parse_chord_symbol_with_bass("F");
-    const KeyRange tune[] = {{57, 71}}, hands[] = {{45, 71}};
-    const VoicingRequest row[] = {{c, Voicing::Two, Register::Low, piano, {}, tune},
-                                  {f, Voicing::Two, Register::Low, piano, {}, hands},
-                                  {c, Voicing::Two, Register::Low, piano, {}, tune}};
-    EXPECT_THAT(voice_chord(row[0]), ElementsAre(52, 55)) << "alone it lies low";
-    const auto chords = voice_chords(row);
-    EXPECT_THAT(chords[0].keys, ElementsAre(72, 76));
-    EXPECT_THAT(chords[1].keys, ElementsAre(72, 77));
-    EXPECT_THAT(chords[2].keys, ElementsAre(72, 76));
-    EXPECT_FALSE(chords[1].is_among);
+    const KeyRange tune[] = {{57, 71}}, hands[] = {{45, 71}}, high[] = {{57, 84}};
+    const auto row = [&](std::initializer_list<std::span<const KeyRange>> learner) {
+        std::vector<VoicingRequest> chords;
+        for (const auto& keys : learner)
+            chords.push_back({chords.size() % 2 ? f : c, Voicing::Two, Register::Low, piano, keys});
+        std::vector<int> lowest;
+        for (const auto& keys : voice_chords(chords)) lowest.push_back(keys.front());
+        return lowest;
+    };
+    using testing::Each, testing::Gt, testing::Lt;
+    EXPECT_THAT(row({tune, tune, tune}), Each(Lt(57)));
+    EXPECT_THAT(row({tune, hands, hands, hands, hands}), Each(Gt(71))) << "it looks ahead";
+    EXPECT_THAT(row({high, high, hands, high, high}), Each(Lt(57))) << "it leaps for no single chord";
 }

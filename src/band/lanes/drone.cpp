@@ -1,14 +1,16 @@
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
 #include "band/sounding_keys.hpp"
-#include "band/voicing.hpp"
 #include "base/enum_table.hpp"
+
+#include <cstdlib>
+#include <numeric>
 
 namespace zorv::band {
 
 namespace {
 
-constexpr EnumTable<Register, f32> targets{{47, 58, 72}};
+constexpr EnumTable<Register, int> targets{{47, 58, 72}};
 
 /// A note that can lie under the chord and the learner's long notes: the tonic, else its fifth, else the
 /// chord's root.
@@ -21,38 +23,55 @@ u8 drone_pitch(const BandChord& chord, BandKey key, const std::array<u32, 256>& 
     return chord.root;
 }
 
+/// What is held through, until another note is due.
+struct Stretch {
+    u64 start{}, length{}, bar{};
+    u8 pitch{};
+};
+
+/// A drone lies in one octave, from the first bar to the last: where the learner strikes its notes least.
+/// This is that octave's lowest key.
+int octave_for(const LanePart& part, const std::vector<Stretch>& stretches) {
+    constexpr f32 cost_of_doubling = 100; // of all
+    const int target = targets[part.lane.reg];
+    const BandInstrument instrument = part.instrument();
+    std::array<f32, 128> doubled{};
+    SoundingKeys learner(part.plan.request.player_notes);
+    for (const auto& [start, length, bar, pitch] : stretches) {
+        const auto& held = learner.during(start, start + length);
+        for (std::size_t key = pitch; key < doubled.size(); key += 12)
+            if (held[key] > 0) doubled[key] += cost_of_doubling / static_cast<f32>(stretches.size());
+    }
+    const auto cost = [&](int low) {
+        return std::accumulate(&doubled[low], &doubled[low + 12],
+                               std::abs(static_cast<f32>(low + 6 - target)));
+    };
+    int best = instrument.lowest;
+    for (int low = best; low + 11 <= instrument.highest; ++low)
+        if (cost(low) < cost(best)) best = low;
+    return best;
+}
+
 } // namespace
 
 void play_drone(const LanePart& part) {
-    // A drone that moved by two octaves would be none.
-    const f32 target = targets[part.lane.reg];
-    BandInstrument instrument = part.instrument();
-    instrument.highest = std::min(
-        instrument.highest, std::max(static_cast<u8>(target + 12), static_cast<u8>(instrument.lowest + 24)));
-    instrument.lowest = std::max(instrument.lowest, static_cast<u8>(target - 12));
-
+    std::vector<Stretch> stretches;
     SoundingKeys learner(part.plan.long_notes);
-    std::optional<LaneHit> held;
-    u8 held_key = 0;
-    const auto play = [&] {
-        if (held) part.add(held->start, held->length, held_key, 70, 50);
-    };
     for (const LaneHit& hit : part.hits) {
-        const std::size_t chord = part.plan.chord_at(hit.start);
-        const u8 pitch = drone_pitch(part.plan.chords[chord], part.plan.key,
+        const u8 pitch = drone_pitch(part.plan.chords[part.plan.chord_at(hit.start)], part.plan.key,
                                      learner.during(hit.start, hit.start + hit.length));
-        const u8 key = pick_key(pitch, target, instrument, part.kept_free(chord));
-        const u64 longest = 4 * part.plan.bars[held ? held->bar : hit.bar].length();
-        if (held && key == held_key && held->start + held->length == hit.start &&
-            held->length + hit.length <= longest) {
-            held->length += hit.length;
-            continue;
-        }
-        play();
-        held = hit;
-        held_key = key;
+        if (!stretches.empty())
+            if (Stretch& last = stretches.back();
+                last.pitch == pitch && last.start + last.length == hit.start &&
+                last.length + hit.length <= 4 * part.plan.bars[last.bar].length()) {
+                last.length += hit.length;
+                continue;
+            }
+        stretches.push_back({hit.start, hit.length, hit.bar, pitch});
     }
-    play();
+    const int low = octave_for(part, stretches);
+    for (const auto& [start, length, bar, pitch] : stretches)
+        part.add(start, length, low + (pitch + 120 - low) % 12, 70, 50);
 }
 
 } // namespace zorv::band

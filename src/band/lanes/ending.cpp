@@ -6,6 +6,7 @@
 #include "band/voicing.hpp"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace zorv::band {
 
@@ -30,7 +31,8 @@ public:
         const u64 longest = ending_ == Ending::Button ? bar_.beats.front().length / 3 : bar_.length();
         held_ =
             std::max<u64>(std::min(std::min(bar_.end, part_.plan.chord_end(chord_)) - start_, longest), 1);
-        rough_ = keys_rubbing(SoundingKeys(part_.plan.long_notes).during(start_, start_ + held_));
+        taken_ =
+            TakenKeys(part_.plan.request.player_notes, part_.plan.long_notes).during(start_, start_ + held_);
         switch (part_.lane.kind) {
         case LaneKind::Bass: return play_bass();
         case LaneKind::Chords:
@@ -67,41 +69,29 @@ private:
     }
 
     void play_chord() {
-        const std::vector<u8> previous = last_keys();
-        const auto hands = part_.kept_free(chord_);
-        std::vector<KeyRange> avoid(hands.begin(), hands.end());
-        for (u8 key = 0; key < rough_.size(); ++key)
-            if (rough_[key]) avoid.push_back({key, key});
-        VoicingRequest request{chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(), previous,
-                               avoid};
-        const VoicedChord beside = voice_chords({&request, 1}).front();
-        std::vector<u8> keys = beside.keys;
-        if (beside.is_among) { // as little among the learner's keys as can be
-            request.avoid = hands;
-            request.rough = rough_;
-            keys = voice_chord(request);
-        }
-        const auto leave_out = [&](auto is_bad, std::size_t enough) {
-            const auto good = keys.size() - static_cast<std::size_t>(std::ranges::count_if(keys, is_bad));
-            if (good >= enough) std::erase_if(keys, is_bad);
-        };
-        leave_out([&](u8 key) { return rough_[key]; }, 1);
-        leave_out([&](u8 key) { return is_in_any(part_.kept_free(chord_), key); }, 2);
+        const VoicingRequest request{chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(), hands(),
+                                     taken_};
+        std::vector<u8> keys = voice_chords({&request, 1}, last_keys()).front();
+        std::erase_if(keys, [&](u8 key) { return taken_[key]; });
+        if (keys.empty()) return play_line();
         for (const u8 key : keys) part_.add(start_, held_, key, velocity_ * 0.9f, 60);
     }
 
+    /// The nearest tone of the chord.
     void play_line() {
-        std::optional<u8> best; // beside the learner's keys, or at least on another
-        for (const u8 tone : chord_tones(chord().quality)) {
-            const u8 key = pick((chord().root + tone) % 12, 65);
-            if (rough_[key]) continue;
-            const bool is_free = !is_in_any(part_.kept_free(chord_), key);
-            if (!best || is_free) best = key;
-            if (is_free) break;
-        }
+        const std::vector<u8> last = last_keys();
+        const BandInstrument instrument = part_.instrument();
+        const int from = last.empty() ? fold(65, instrument) : last.front();
+        std::optional<int> best;
+        const auto cost = [&](int key) { return std::abs(key - from) + (is_in_any(hands(), key) ? 7 : 0); };
+        for (int key = instrument.lowest; key <= instrument.highest; ++key)
+            if (is_chord_tone(key, chord()) && !taken_[static_cast<std::size_t>(key)] &&
+                (!best || cost(key) < cost(*best)))
+                best = key;
         if (best) part_.add(start_, held_, *best, 72, 20);
     }
 
+    std::span<const KeyRange> hands() const { return part_.kept_free(chord_); }
     const BandChord& chord() const { return part_.plan.chords[chord_]; }
 
     /// Near the lane's last note.
@@ -133,7 +123,7 @@ private:
     const f32 velocity_;
     std::size_t chord_ = 0;
     u64 held_ = 1;
-    std::bitset<128> rough_; // beside what the learner holds
+    std::bitset<128> taken_; // by the learner
 };
 
 } // namespace

@@ -3,10 +3,10 @@
 #include "band/lanes/lanes.hpp"
 #include "band/sounding_keys.hpp"
 #include "band/voicing.hpp"
+#include "band/way.hpp"
 #include "base/enum_table.hpp"
 
 #include <cmath>
-#include <limits>
 
 namespace zorv::band {
 
@@ -38,44 +38,49 @@ std::vector<LaneHit> with_moves(const BandPlan& plan, const std::vector<LaneHit>
     return moves;
 }
 
+struct Tone {
+    int key{};
+    std::size_t chord{};
+    bool is_heard{}; // where the learner plays the line rests, and need not go elsewhere
+    f32 cost{};
+};
+
+f32 cost_of_move(const Tone& from, const Tone& to) {
+    constexpr f32 standing_still = 8;
+    return from.key == to.key && from.chord == to.chord ? standing_still
+                                                        : 2 * static_cast<f32>(std::abs(from.key - to.key));
+}
+
 } // namespace
 
 void play_guide(const LanePart& part) {
+    constexpr f32 rest = 20;
     const BandInstrument instrument = part.instrument();
     const f32 target = targets[part.lane.reg];
+    const std::vector<LaneHit> hits = with_moves(part.plan, part.hits);
     SoundingKeys player(part.plan.request.player_notes), long_notes(part.plan.long_notes);
-    std::optional<int> previous;
-    std::optional<std::size_t> previous_chord;
-    for (const LaneHit& hit : with_moves(part.plan, part.hits)) {
-        const u16 played = pitch_classes_of(player.during(hit.start, hit.start + hit.length));
-        const std::size_t index = part.plan.chord_at(hit.start);
+    std::vector<std::vector<Tone>> rows;
+    for (const auto& [start, length, bar, beat, symbol, on_beat] : hits) {
+        const u16 played = pitch_classes_of(player.during(start, start + length));
+        const std::bitset<128> rubbing = keys_rubbing(long_notes.during(start, start + length));
+        const std::size_t index = part.plan.chord_at(start);
         const BandChord& chord = part.plan.chords[index];
-        const auto avoid = part.kept_free(index);
-        const std::bitset<128> rubbing = keys_rubbing(long_notes.during(hit.start, hit.start + hit.length));
-        const auto is_taken = [&](int key) {
-            return is_in_any(avoid, key) || rubbing[static_cast<std::size_t>(key)];
-        };
-        std::optional<int> best;
-        f32 best_cost = std::numeric_limits<f32>::max();
+        std::vector<Tone>& tones = rows.emplace_back();
         for (int key = instrument.lowest; key <= instrument.highest; ++key) {
-            if (std::abs(static_cast<f32>(key) - target) > reach) continue;
-            const int interval = (key + 12 - chord.root) % 12;
-            if (!(chord_tone_set(chord.quality) >> interval & 1)) continue;
             const f32 from_target = std::abs(static_cast<f32>(key) - target);
-            f32 cost = 0.15f * from_target + interval_costs[interval];
-            cost += previous ? static_cast<f32>(std::abs(key - *previous)) : 0.4f * from_target;
-            if (played >> key % 12 & 1) cost += 3;
-            if (key == previous && index == previous_chord) cost += 8;
-            if (is_taken(key)) cost += 60;
-            if (cost >= best_cost) continue;
-            best = key;
-            best_cost = cost;
+            const int interval = (key + 12 - chord.root) % 12;
+            if (from_target > reach || !(chord_tone_set(chord.quality) >> interval & 1)) continue;
+            const bool is_heard =
+                !is_in_any(part.kept_free(index), key) && !rubbing[static_cast<std::size_t>(key)];
+            const f32 cost =
+                0.15f * from_target + interval_costs[interval] + (played >> key % 12 & 1 ? 3 : 0);
+            tones.push_back({key, index, is_heard, is_heard ? cost : rest});
         }
-        if (!best || is_taken(*best)) continue;
-        part.add(hit.start, hit.length, *best, 72, 3);
-        previous = best;
-        previous_chord = index;
+        if (tones.empty()) tones.emplace_back();
     }
+    const std::vector<Tone> line = easiest_way(rows, cost_of_move);
+    for (std::size_t i = 0; i < hits.size(); ++i)
+        if (line[i].is_heard) part.add(hits[i].start, hits[i].length, line[i].key, 72, 3);
 }
 
 } // namespace zorv::band
