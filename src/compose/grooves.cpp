@@ -208,7 +208,7 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     for (const KnownGroove& known : book_for(sketch)) {
         if (!is_known(known, sketch)) continue;
         Groove groove = known.notes;
-        f64 liking = (known.runs && sketch.style != PracticeStyle::Rock) || known.falls_silent ? 0.4 : 1;
+        f64 liking = (known.runs && sketch.style != PracticeStyle::Rock) || known.falls_silent ? 0.2 : 1;
         // The less is left of a groove, the duller it is.
         for (GrooveNote& note : groove)
             if (const char role = known_role(note.role, sketch); role != note.role) {
@@ -224,27 +224,30 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
         const bool leads_on = groove.back().role == 'a';
         fill_weights_.push_back((leads_on ? 4 : 1) * notes *
                                 closeness(estimated.rhythm, sketch.aim.rhythm + 50, 60));
+        f64 moves = 0;
+        for (std::size_t i = 1; i < groove.size(); ++i) moves += groove[i].role != groove[i - 1].role;
+        richness_.push_back(liking * moves * moves + 0.1);
         grooves_.push_back(std::move(groove));
     }
 }
 
 Groove GrooveBook::draw(std::span<const f64> weights, Beats tune, Dice& dice) const {
-    const bool is_at_hand = std::ranges::max(weights) >= (sketch_.request.demand.rhythm < 1500 ? 1e-9 : 0.01);
+    const bool is_at_hand = std::ranges::max(weights) >= 0.01;
     if (!is_at_hand) return improvise(dice);
     std::vector<f64> answers(weights.begin(), weights.end());
     for (std::size_t i = 0; i < answers.size(); ++i) answers[i] *= conversation(grooves_[i], tune, sketch_);
     return grooves_[dice.weighted(answers)];
 }
 
-/// For who needs more than the book has.
+/// For who needs more than the book has: the notes of one of its grooves, to a rhythm of their own.
 Groove GrooveBook::improvise(Dice& dice) const {
-    constexpr std::string_view ways[] = {"RR5R", "RRR8", "R35R", "RR85", "RRR5R8", "R5RR"};
-    const std::string_view way = dice.pick(ways);
+    const Groove& model = grooves_[dice.weighted(richness_)];
     Groove groove;
-    for (const RhythmBeat& beat : RhythmMaker(sketch_).typical_bar(dice))
-        if (!beat.rest)
-            groove.push_back(
-                {beat.start, beat.duration, known_role(way[groove.size() % way.size()], sketch_)});
+    for (const RhythmBeat& beat : RhythmMaker(sketch_).typical_bar(dice)) {
+        if (beat.rest) continue;
+        const auto next = std::ranges::upper_bound(model, beat.start, {}, &GrooveNote::start);
+        groove.push_back({beat.start, beat.duration, std::prev(next)->role});
+    }
     return groove;
 }
 

@@ -33,7 +33,7 @@ private:
 
     const Sketch& sketch_;
     std::vector<Groove> grooves_;
-    std::vector<f64> weights_, fill_weights_;
+    std::vector<f64> weights_, fill_weights_, richness_;
 };
 
 } // namespace zorv
