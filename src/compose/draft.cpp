@@ -25,15 +25,16 @@ struct TempoRange {
 constexpr EnumTable<PracticeStyle, TempoRange> tempo_ranges{
     {{68, 120}, {66, 126}, {80, 152}, {70, 118}, {84, 142}, {70, 124}, {92, 146}, {68, 112}}};
 
-/// The first bass lines have such long notes that there is time for them even at a brisk pace.
+/// Until there are sixteenths, bass lines have such long notes that there is time for them at a brisk pace.
 bool has_time(const PieceRequest& request, PieceDifficulty aim) {
-    return request.instrument == InstrumentKind::Bass && !request.frozen && aim.rhythm < 1000;
+    return request.instrument == InstrumentKind::Bass && !request.frozen && aim.rhythm < 1500;
 }
 
-/// For other beginners the beat never runs away.
+/// For other beginners the beat never runs away; the first bass lines would fall asleep if it were slow.
 f64 within_limits(f64 bpm, const PieceRequest& request, PieceDifficulty aim) {
-    const f64 fastest = has_time(request, aim) ? 100 : aim.rhythm < 1000 ? 74 : 160;
-    return std::round(std::clamp(bpm, 64.0, fastest));
+    const bool has_time_for_it = has_time(request, aim);
+    const f64 fastest = aim.rhythm >= 1000 ? 160 : has_time_for_it ? 100 : 74;
+    return std::round(std::clamp(bpm, has_time_for_it ? 72.0 : 64.0, fastest));
 }
 
 f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, Dice& dice) {
@@ -43,7 +44,7 @@ f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDiffi
     const f64 hurry = request.frozen ? 0 : std::clamp((aim.rhythm - request.demand.rhythm) / 700, 0.0, 0.5);
     const f64 t = std::clamp((aim.rhythm - 900) / 1000 + hurry, 0.0, request.frozen ? 1 : 1.5);
     f64 bpm = (slow + t * (fast - slow)) * by_focus[request.focus] *
-              dice.real_closed(request.frozen ? 0.96 : 0.84, has_time(request, aim) ? 1.5 : 1.05);
+              dice.real_closed(request.frozen ? 0.96 : 0.84, has_time(request, aim) ? 1.3 : 1.05);
     if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, request.frozen ? 124.0 : 160.0);
     return within_limits(bpm, request, aim);
 }
