@@ -61,14 +61,22 @@ BassNeck known_neck(const Sketch& sketch) {
     return {in_order(std::move(pool)), 0};
 }
 
-BassNeck wanted_neck(const Sketch& sketch) {
+const BassNeck& BassNecks::at(const Sketch& sketch, u64 tick) const {
+    return sketch.phrase_at(tick).section == 0 ? verse : contrast;
+}
+
+BassNecks wanted_necks(const Sketch& sketch) {
+    const auto neck_at = [&](int hand) {
+        if (hand == 0) return known_neck(sketch);
+        PitchPool pool;
+        for (const u8 open : sketch.request.tuning.open_midi)
+            for (int i = 0; i < frets_under_hand; ++i) pool.push_back(static_cast<u8>(open + hand + i));
+        return BassNeck{in_order(std::move(pool)), hand};
+    };
     const int highest = sketch.has(HighNeck) ? 15 : sketch.has(Positions) ? 5 : 0;
     const int hand = std::clamp(static_cast<int>((sketch.aim.pitch - 1300) / 45), 0, highest);
-    if (hand == 0) return known_neck(sketch);
-    PitchPool pool;
-    for (const u8 open : sketch.request.tuning.open_midi)
-        for (int i = 0; i < frets_under_hand; ++i) pool.push_back(static_cast<u8>(open + hand + i));
-    return {in_order(std::move(pool)), hand};
+    const bool has_contrast = std::ranges::any_of(sketch.phrases, &PhrasePlan::section);
+    return {neck_at(has_contrast ? std::max(hand - 5, 0) : hand), neck_at(hand)};
 }
 
 } // namespace zorv

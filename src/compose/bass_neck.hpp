@@ -21,7 +21,13 @@ struct BassNeck {
 
 /// All that the learner has been taught to reach.
 BassNeck known_neck(const Sketch& sketch);
-/// Who wants more than that finds it up the neck, where everything lies under one hand.
-BassNeck wanted_neck(const Sketch& sketch);
+
+/// Who wants more than that finds it up the neck, where everything lies under one hand. A groove drives from
+/// below; the contrast to it sings higher up.
+struct BassNecks {
+    BassNeck verse, contrast;
+    const BassNeck& at(const Sketch& sketch, u64 tick) const;
+};
+BassNecks wanted_necks(const Sketch& sketch);
 
 } // namespace zorv

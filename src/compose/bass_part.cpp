@@ -18,16 +18,18 @@ using enum WaveFocus;
 /// The root of every chord, and between the roots a groove that answers the tune.
 class BassLine {
 public:
-    BassLine(const Sketch& sketch, const BassNeck& neck, std::span<const MelodyNote> tune, Dice& dice)
-        : sketch_(sketch), neck_(neck), tune_(tune), dice_(dice),
+    BassLine(const Sketch& sketch, const BassNecks& necks, std::span<const MelodyNote> tune, Dice& dice)
+        : sketch_(sketch), necks_(necks), tune_(tune), dice_(dice),
           short_notes_(sketch.has(ShortNotes) && dice.chance(0.3)), fifth_is_below_(dice.chance(0.5)) {
         choose_grooves(GrooveBook(sketch));
         find_roots();
     }
 
     std::vector<MelodyNote> play() {
-        for (std::size_t i = 0; i < sketch_.chords.size(); ++i)
+        for (std::size_t i = 0; i < sketch_.chords.size(); ++i) {
+            neck_ = &necks_.at(sketch_, sketch_.chords[i].start);
             if (roots_[i]) play_chord(sketch_.chords[i], *roots_[i], next_root(i));
+        }
         return std::move(notes_);
     }
 
@@ -36,14 +38,20 @@ private:
         notes_.push_back({start, duration, static_cast<u8>(pitch)});
     }
 
-    /// Settled before the first note, so that what leads to a root leads to where it will be.
+    /// Settled before the first note, so that what leads to a root leads to where it will be. A chord keeps
+    /// its place as long as the hand keeps its own.
     void find_roots() {
-        int last = neck_.centre();
+        std::array<int, 12> climbs{};
+        for (const SketchChord& chord : sketch_.chords)
+            climbs[chord.root] = std::max(climbs[chord.root], climb(chord));
+        std::map<std::pair<int, u8>, std::optional<int>> places; // by hand and root
+        int last = necks_.verse.centre();
         for (const SketchChord& chord : sketch_.chords) {
-            auto root = root_of(chord, last);
-            if (root && !neck_.can_reach(*root + climb(chord)) && neck_.can_reach(*root - 12)) *root -= 12;
-            roots_.push_back(root);
-            last = root.value_or(last);
+            neck_ = &necks_.at(sketch_, chord.start);
+            const auto [place, is_new] = places.try_emplace({neck_->hand, chord.root});
+            if (is_new) place->second = root_of(chord, last, climbs[chord.root]);
+            roots_.push_back(place->second);
+            last = place->second.value_or(last);
         }
     }
     /// How far the groove rises above the root.
@@ -91,27 +99,27 @@ private:
         const Groove groove = groove_of(chord);
         const auto rises = [](char role) { return role == '3' || role == '6' || role == '7' || role == '8'; };
         goes_up_ = std::ranges::any_of(groove, rises, &GrooveNote::role);
-        const auto worked_in = focus_pitch(chord, root);
-        const std::size_t spot = spot_to_work_in(groove);
+        const std::size_t first = notes_.size();
         for (std::size_t k = 0; k < groove.size(); ++k) {
             const GrooveNote& note = groove[k];
             const bool last = k + 1 == groove.size();
             const bool leads_on = note.role == 'a' && last && next != root;
             int pitch = leads_on ? lead_on(chord, root, next) : pitch_of(note.role, chord, root);
             if (!leads_on && rubs(pitch, note)) pitch = root;
-            const bool repairs = sketch_.request.focus == WeakSpotRepair && k % 2 == 1;
-            if (worked_in && (k == spot || repairs)) pitch = *worked_in;
             const bool is_cut = short_notes_ && note.duration > 240 && !last;
             add(note.start, is_cut ? note.duration / 2 : note.duration, pitch);
         }
+        if (const auto wanted = focus_pitch(chord)) work_in(std::span(notes_).subspan(first), *wanted, next);
     }
 
-    std::optional<int> root_of(const SketchChord& chord, int last) const {
+    std::optional<int> root_of(const SketchChord& chord, int last, int climb) const {
         if (sketch_.aim.pitch < 1000) // an open string, if one is near
             for (const u8 open : sketch_.request.tuning.open_midi)
                 if (open % 12 == chord.root && (std::abs(open - last) < 10 || !sketch_.has(Fretted)))
                     return open;
-        return neck_.nearest(chord.root, (last + neck_.centre()) / 2);
+        const auto root = neck_->nearest(chord.root, (last + neck_->centre()) / 2);
+        const bool is_too_high = root && !neck_->can_reach(*root + climb) && neck_->can_reach(*root - 12);
+        return is_too_high ? *root - 12 : root;
     }
 
     /// In ticks of the piece; it begins with the chord's root.
@@ -134,11 +142,13 @@ private:
         return groove;
     }
 
-    /// To the next root, unless that is so far from the last note that it would lead nowhere.
+    /// To the next root, from the side where the line is; not where that takes a leap that leads nowhere.
     int lead_on(const SketchChord& chord, int root, int next) {
+        const int last = notes_.back().pitch;
         // What the chord has raised or lowered leads best.
-        const int lead = neck_.approach(sketch_, sketch_.key_scale() | chord.tones, root, next, dice_);
-        return std::abs(lead - notes_.back().pitch) > 9 ? root : lead;
+        const int lead = neck_->approach(sketch_, sketch_.key_scale() | chord.tones, last, next, dice_);
+        const int leap = std::abs(lead - last);
+        return leap > 7 || leap == 6 ? root : lead;
     }
 
     /// A note that the band sings a semitone above it.
@@ -150,17 +160,21 @@ private:
     }
 
     int pitch_of(char role, const SketchChord& chord, int root) const {
-        // What is out of reach above the root comes from below it.
+        // What is out of reach above the root comes from below it, if the line is near.
         const auto above = [&](int step) {
-            return neck_.can_reach(root + step)        ? root + step
-                   : neck_.can_reach(root + step - 12) ? root + step - 12
-                                                       : root;
+            if (neck_->can_reach(root + step)) return root + step;
+            const int below = root + step - 12;
+            return neck_->can_reach(below) && std::abs(below - notes_.back().pitch) <= 7 ? below : root;
         };
         switch (role) {
         case '3': return above(chord_tones(chord.quality)[1]);
         case '6': return above(9);
         case '7': return above(10);
-        case '8': return above(12);
+        case '8':
+            if (neck_->can_reach(root + 12) || !sketch_.has(Fifths)) return above(12);
+            // The fifth stands in for it; a line that comes from there goes on to what lies between.
+            if (notes_.back().pitch != fifth_of(chord, root)) return fifth_of(chord, root);
+            return above(chord_tones(chord.quality)[1] == 3 ? 10 : 9);
         case '5':
         case 'a': return fifth_of(chord, root);
         case 'o': return open_fifth_of(chord, root);
@@ -172,7 +186,7 @@ private:
         const int above = root + chord_tones(chord.quality)[2], below = above - 12;
         const bool is_below = fifth_is_below_ && !goes_up_;
         const std::array ways = {is_below ? below : above, is_below ? above : below};
-        const auto fifth = std::ranges::find_if(ways, [&](int pitch) { return neck_.can_reach(pitch); });
+        const auto fifth = std::ranges::find_if(ways, [&](int pitch) { return neck_->can_reach(pitch); });
         return fifth == ways.end() ? root : *fifth;
     }
 
@@ -184,28 +198,33 @@ private:
     }
 
     /// The notes to work in come where the chord has them, in turns from bar to bar.
-    std::optional<int> focus_pitch(const SketchChord& chord, int root) const {
+    std::optional<u8> focus_pitch(const SketchChord& chord) const {
         const auto& wanted = sketch_.request.focus_pitches;
         if (wanted.empty()) return {};
-        const int reach = sketch_.request.focus == WeakSpotRepair ? 12 : 8;
         std::size_t skip = chord.start / sketch_.bar() % wanted.size() % 2;
         for (const u8 pitch : wanted)
-            if (holds(chord.tones, pitch) && neck_.can_reach(pitch) && std::abs(pitch - root) <= reach &&
-                skip-- == 0)
-                return pitch;
+            if (holds(chord.tones, pitch) && neck_->can_reach(pitch) && skip-- == 0) return pitch;
         return {};
     }
 
-    /// One for each chord, where the bass leaves the root anyway, else at the end.
-    static std::size_t spot_to_work_in(const Groove& groove) {
-        const auto away =
-            std::ranges::find_if(groove, [](const GrooveNote& note) { return note.role != 'R'; });
-        if (away != groove.end()) return static_cast<std::size_t>(away - groove.begin());
-        return groove.size() > 1 ? groove.size() - 1 : groove.size();
+    /// One for each chord, where it lies best in the line; every other note for who practises nothing else.
+    void work_in(std::span<MelodyNote> line, u8 pitch, int next) const {
+        const auto leap = [&](std::size_t k) {
+            const int after = k + 1 < line.size() ? line[k + 1].pitch : next;
+            return std::max(std::abs(line[k - 1].pitch - pitch), std::abs(after - pitch));
+        };
+        const bool repairs = sketch_.request.focus == WeakSpotRepair;
+        std::size_t best = 0;
+        for (std::size_t k = 1; k < line.size(); ++k) {
+            if (best == 0 || leap(k) < leap(best)) best = k;
+            if (repairs && k % 2 == 1 && leap(k) <= 12) line[k].pitch = pitch;
+        }
+        if (best != 0 && leap(best) <= (repairs ? 12 : 7)) line[best].pitch = pitch;
     }
 
     const Sketch& sketch_;
-    const BassNeck& neck_;
+    const BassNecks& necks_;
+    const BassNeck* neck_{};                 // under the hand
     const std::span<const MelodyNote> tune_; // above it
     Dice& dice_;
     const bool short_notes_, fifth_is_below_;
@@ -227,13 +246,14 @@ bool is_solo(const Sketch& sketch) {
 
 Part bass_part(const Sketch& sketch, Dice& dice) {
     if (sketch.request.frozen) return frozen_bass_part(sketch, dice);
-    const BassNeck neck = wanted_neck(sketch);
+    BassNecks necks = wanted_necks(sketch);
     std::vector<MelodyNote> line, tune;
     if (is_solo(sketch)) {
-        line = bass_solo(sketch, neck, dice);
+        necks.verse = necks.contrast;
+        line = bass_solo(sketch, necks.contrast, dice);
     } else {
-        tune = band_tune(sketch, neck.pitches.back(), dice);
-        line = BassLine(sketch, neck, tune, dice).play();
+        tune = band_tune(sketch, necks.contrast.pitches.back(), dice);
+        line = BassLine(sketch, necks, tune, dice).play();
     }
     Part part;
     const auto add = [&](const MelodyNote& note, Hand hand, std::optional<StringPosition> place) {
@@ -241,7 +261,7 @@ Part bass_part(const Sketch& sketch, Dice& dice) {
             {note.start, note.duration, note.pitch, sketch.melody_velocity(note.start), hand, place});
     };
     for (const MelodyNote& note : line)
-        if (const auto place = neck.place_of(note.pitch, sketch.request.tuning))
+        if (const auto place = necks.at(sketch, note.start).place_of(note.pitch, sketch.request.tuning))
             add(note, Hand::Right, place);
     for (const MelodyNote& note : tune) add(note, Hand::Accompaniment, {});
     return part;
