@@ -5,6 +5,7 @@
 #include "compose/rhythm.hpp"
 
 #include <algorithm>
+#include <utility>
 
 namespace zorv {
 
@@ -329,6 +330,8 @@ public:
         strums_[1] = dice.pick(strum_patterns(sketch));
         picking_[1] = pick_pattern(sketch, dice);
         riff_[1] = rhythms.whole_bar(dice);
+        for (auto& section : rises_)
+            for (bool& rises : section) rises = dice.chance(0.5);
     }
 
     void play(const SketchChord& chord) {
@@ -337,6 +340,12 @@ public:
         take_shape();
         if (shape_.empty()) return;
         if (sketch_.is_last_bar(chord.start)) return sound(shape_, chord.start, chord.duration, 84);
+        // A root without its chord rings: struck like a chord it would hammer.
+        if (shape_.size() == 1 && !sketch_.request.frozen) {
+            for (u64 start = 0; start < chord.duration; start += 960)
+                sound(shape_, chord.start + start, std::min<u64>(chord.duration - start, 960), 80);
+            return;
+        }
         switch (way_) {
         case Way::BoomChick: return boom_chick();
         case Way::Pick: return pick();
@@ -412,14 +421,48 @@ private:
         const u64 step = in_eighths ? 240 : 480;
         const int count = static_cast<int>(shape_.size());
         const Picking picking = picking_[section()];
+        bool begins = true;
         for (u64 i = 0; i < chord_->duration / step; ++i) {
             const u8 voice = picking[((chord_->start - bar_start_) / step + i) % picking.size()];
             const int upper = std::clamp(voice + count - 4, std::min(1, count - 1), count - 1);
             const Grip string = voice == 0   ? bass()
                                 : voice == 4 ? other_bass()
                                              : Grip(shape_).subspan(static_cast<std::size_t>(upper), 1);
-            sound(string, chord_->start + step * i, step, i == 0 ? 82 : 70);
+            const bool sings = voice == 3 && count >= 4 && !sketch_.request.frozen;
+            const u64 at = chord_->start + step * i;
+            if (sings && (begins || 2 * step * i >= chord_->duration)) sing(std::exchange(begins, false));
+            sound(sings ? Grip(&sung_, 1) : string, at, step, i == 0 ? 82 : sings ? 76 : 70);
         }
+    }
+
+    /// While the fingers go round, the highest string has a tune: first a note of the chord, then one beside
+    /// it. In the same bar of each verse it goes the same way.
+    void sing(bool begins) {
+        const StringPosition own = shape_.back();
+        const auto& open = sketch_.request.tuning.open_midi;
+        const int string = open[open.size() - own.string_num];
+        const int from = sung_.string_num == own.string_num ? string + sung_.fret : string + own.fret;
+        const int wanted = from + (rises_[section()][chord_->start / sketch_.bar() % 4] ? 2 : -2);
+        const PitchClasses altered = chord_->tones & ~sketch_.key_scale();
+        int least = 100;
+        if (begins || sung_.string_num != own.string_num) sung_ = own;
+        for (u8 fret = 0; fret <= 12; ++fret) {
+            const int pitch = string + fret;
+            const bool is_home = holds(chord_->tones, pitch);
+            const bool fits = is_home || (!begins && holds(sketch_.key_scale(), pitch) &&
+                                          !holds(altered, pitch + 1) && !holds(altered, pitch + 11));
+            if (!fits || !reaches(fret) || (!begins && (pitch == from || std::abs(pitch - from) > 2)))
+                continue;
+            if (const int off = std::abs(pitch - wanted); off < least) least = off, sung_.fret = fret;
+        }
+    }
+
+    /// The hand keeps its grip and has a finger left for this fret.
+    bool reaches(u8 fret) const {
+        if (fret == 0) return std::ranges::count(shape_, 0, &StringPosition::fret) > 0;
+        return std::ranges::all_of(Grip(shape_).first(shape_.size() - 1), [&](StringPosition place) {
+            return place.fret == 0 || std::abs(place.fret - fret) <= 3;
+        });
     }
 
     void riff() {
@@ -452,6 +495,8 @@ private:
     Part& part_;
     std::array<Strokes, 2> strums_; // for the verse and for the contrast
     std::array<Picking, 2> picking_;
+    std::array<std::array<bool, 4>, 2> rises_{}; // the picked tune, bar by bar of a phrase
+    StringPosition sung_;
     std::array<Rhythm, 2> riff_;
     Rhythm riff_end_;
     const SketchChord* chord_{};
