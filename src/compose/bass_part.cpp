@@ -67,9 +67,9 @@ private:
     }
 
     /// A groove belongs to its section; the second bar of a phrase may turn elsewhere, and the last one
-    /// does. Who has too few notes for a groove answers the tune: alike whenever that moves alike.
+    /// does.
     void choose_grooves(const GrooveBook& book) {
-        std::map<u64, Groove> known; // by section, phrase or tune
+        std::map<u64, Groove> known; // by section or phrase
         for (u64 bar = 0; bar < sketch_.bar_count(); ++bar) {
             const u64 phrase = bar / 4, section = sketch_.phrases[phrase].section;
             const Beats tune = tune_in(bar);
@@ -78,7 +78,7 @@ private:
                 continue;
             }
             const bool turns = bar % 4 == 1 && dice_.chance(0.6);
-            Groove& groove = known[!sketch_.has(Eighths) ? tune : turns ? 2 + phrase : section];
+            Groove& groove = known[turns ? 2 + phrase : section];
             if (groove.empty()) groove = book.pick(tune, dice_);
             grooves_.push_back(groove);
         }

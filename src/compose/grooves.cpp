@@ -15,14 +15,19 @@ using enum Skill;
 // A sign for each eighth, or for each sixteenth where there are twice as many: a note, "-" goes on, "." is
 // silent.
 constexpr std::string_view folk[] = {
-    "R-------", "R-----R-", "R-----5-", "R---R-..", "R---5-..", "R-R-R-..", "R-5-R-..", "R-R-5-..",
-    "R-..R-..", "R-..5-..", "R-..R-R-", "R-..R-5-", "R-R-....", "R-5-....", "R-5-----", "R-R-----",
-    "R---R---", "R---5---", "R---R-R-", "R---R-5-", "R---5-R-", "R-R-R---", "R-R-5---", "R-5-R---",
-    "R-R-R-R-", "R-R-R-5-", "R-5-R-5-", "R-R-5-5-", "R-5-5-R-", "R---5-a-", "R-R-5-a-", "R-5-3-a-",
-    "R-3-5-3-", "R-3-5-a-", "R-RRR---", "R---RRR-", "R-R-RRR-", "R-RRR-R-", "R-RRR-RR", "R-R-5-35",
-    "R-RR5-5-", "R-5-R-5a", "R-RR5-55", "R-355-3-", "R-355-3a", "RR5-RR5-", "R-RR5-5a", "R35-R35-",
-    "RR55RR5a", "R-R35-53", "R-355-5a", "RRR-555a", "RR33555a", "R35853-a", "R-358-5a", "RRRR555a",
-    "R3R5R3Ra", "R355R35a", "R353R35a", "R35835Ra", "R535R53a", "R5R5353a",
+    "R-------",         "R-----R-",         "R-----5-",         "R---R-..",         "R---5-..",
+    "R-R-R-..",         "R-5-R-..",         "R-R-5-..",         "R-..R-..",         "R-..5-..",
+    "R-..R-R-",         "R-..R-5-",         "R---R---",         "R---5---",         "R---R-R-",
+    "R---R-5-",         "R---5-R-",         "R-R-R---",         "R-R-5---",         "R-5-R---",
+    "R-R-R-R-",         "R-R-R-5-",         "R-5-R-5-",         "R-R-5-5-",         "R-5-5-R-",
+    "R---5-a-",         "R-R-5-a-",         "R-5-3-a-",         "R-3-5-3-",         "R-3-5-a-",
+    "R-RRR---",         "R---RRR-",         "R-R-RRR-",         "R-RRR-R-",         "R-RRR-RR",
+    "R-R-5-35",         "R-RR5-5-",         "R-5-R-5a",         "R-RR5-55",         "R-355-3-",
+    "R-355-3a",         "RR5-RR5-",         "R-RR5-5a",         "R35-R35-",         "RR55RR5a",
+    "R-R35-53",         "R-355-5a",         "RRR-555a",         "RR33555a",         "R35853-a",
+    "R-358-5a",         "RRRR555a",         "R3R5R3Ra",         "R355R35a",         "R353R35a",
+    "R35835Ra",         "R535R53a",         "R5R5353a",         "R--R5--5R--R5-3-", "R-RR5-55R-RR5-3a",
+    "R--R5---R--R3-5-", "R---5-55R---5-3-", "R-RR5-5-3-R-5-a-", "R-355-3-R-355-a-",
 };
 constexpr std::string_view jigs[] = {
     "R--R--", "R--5--", "R--R-R", "R--5-R", "R-RR--", "R-R5--", "R--5-a",
@@ -30,10 +35,14 @@ constexpr std::string_view jigs[] = {
     "RRR555", "R3535a", "R35853", "R3585a", "RR5RR5", "R35R3a", "R55R5a",
 };
 constexpr std::string_view waltzes[] = {
-    "R---..", "R-..R-", "R-..5-", "R-R-..", "R-5-..", "R-----", "R---R-", "R---5-", "R-R---", "R-5---",
-    "R-R-R-", "R-5-5-", "R-R-5-", "R---a-", "R-3-5-", "R-5-a-", "R-5-8-", "R-3-a-", "R-RRR-", "RRR-R-",
-    "R-R-RR", "R-RR5-", "R-355-", "R-5-5a", "R-5-35", "RR5-5-", "R-3535", "R35-5a", "R3553-", "RRR55a",
-    "RR3355", "R35535", "R3585a", "R535Ra", "R3R5R3", "R35853", "R3583a", "R5855a",
+    "R---..",       "R-..R-",       "R-..5-",       "R-R-..",       "R-5-..",       "R-----",
+    "R---R-",       "R---5-",       "R-R---",       "R-5---",       "R-R-R-",       "R-5-5-",
+    "R-R-5-",       "R---a-",       "R-3-5-",       "R-5-a-",       "R-5-8-",       "R-3-a-",
+    "R-RRR-",       "RRR-R-",       "R-R-RR",       "R-RR5-",       "R-355-",       "R-5-5a",
+    "R-5-35",       "RR5-5-",       "R-3535",       "R35-5a",       "R3553-",       "RRR55a",
+    "RR3355",       "R35535",       "R3585a",       "R535Ra",       "R3R5R3",       "R35853",
+    "R3583a",       "R5855a",       "R--R5-5-3-5-", "R---5-53R-5-", "R-RR5-3-5-8-", "R--R3-5-8-5-",
+    "R-3-5--53-5a", "R---3-5-8-53", "R-R-5-53R-a-",
 };
 constexpr std::string_view pop[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R---R-RR",
@@ -48,7 +57,9 @@ constexpr std::string_view pop[] = {
     "RR8RR853",         "R--R--R-R-R-5-a-", "R-RR--8-R--R5-a-", "R--RR-8-..R-5-8a", "R-.RR.8.R.RR5.8a",
     "RR.RR-8R.R8-5-Ra", "RRR8.R8RRR58R5aa", "R-RR-R5a",         "RR-RR-R-",         "R-8R-R5a",
     "R-RR-85a",         "RR-R-R8a",         "R-5R-R5a",         "RR-8R-5a",         "R-RR-R-a",
-    "R-RR-RR-",
+    "R-RR-RR-",         "R--R--R-5--5R-a-", "R-.R..R-8-.RR-5-", "R---..RR8-R-5-a-", "R--R8-..R--R5-6-",
+    "R-8-..R-R-8-5-6-", "R-8-R-8-R-8-5-8a", "R--RR--8R--R5-3-", "RR.RR.8.RR.R5.6.", "R-R.8-RR.R8.5-a-",
+    "R..RR..5R..R6-5-",
 };
 constexpr std::string_view rock[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R-R-RRR-",
@@ -59,13 +70,17 @@ constexpr std::string_view rock[] = {
     "RR8RR85a",         "R.R8R.Ra",         "R8RR8R5a",         "RRR3RR5a",         "RRRR8R5a",
     "RR33555a",         "RRR5RR8a",         "R85R85Ra",         "R-RRR-RRR-RRR-5a", "R--RR-R-R-RR8-5-",
     "RRR-RRR-RRR-5-8a", "R-RR.R8-R-RR5R8a", "RRRRRRRR8R5RRR5a", "R-RR-R-R",         "RR-RR-RR",
-    "RR-R-RRa",         "R-RR-R5a",         "RR-RR-R-",         "R-RR-RR-",
+    "RR-R-RRa",         "R-RR-R5a",         "RR-RR-R-",         "R-RR-RR-",         "R-R-R-RRR-R-5-8-",
+    "R--R--R-R--R8-5-", "R-RRR-R-R-RR5-7-", "RR.R..R-RR.R5-7-", "R---R-RR..R-8-7-", "R-R---RR-R-R5-a-",
+    "R--R-R-R8--R5-a-", "R-8-R-RR5-7-8-R-", "R--RR--RR--R5-7-", "R.RR..R.R.RR3-5-", "R-RRR-RR5-558-5-",
 };
 constexpr std::string_view bossas[] = {
-    "R---5---", "R---5-5-", "R--5R---", "R--55---",         "R--5R--5",         "R--55--5",
-    "R--55--R", "R--5R--a", "R--5R-5-", "R--5R-5a",         "R--58--5",         "R--5R-8a",
-    "R-R5R-5a", "R3-55-8a", "R-35.58a", "R5-8R5-a",         "R-5R5-8a",         "R-58R-5a",
-    "R3-5R3-5", "R-535-5a", "R5-5R5-a", "R--R5-8-R--R5--a", "R-5R--8-5-3R--5a", "R-3-5-R8..8-5-5a",
+    "R---5---",         "R---5-5-",         "R--5R---",         "R--55---",         "R--5R--5",
+    "R--55--5",         "R--55--R",         "R--5R--a",         "R--5R-5-",         "R--5R-5a",
+    "R--58--5",         "R--5R-8a",         "R-R5R-5a",         "R3-55-8a",         "R-35.58a",
+    "R5-8R5-a",         "R-5R5-8a",         "R-58R-5a",         "R3-5R3-5",         "R-535-5a",
+    "R5-5R5-a",         "R--R5-8-R--R5--a", "R-5R--8-5-3R--5a", "R-3-5-R8..8-5-5a", "R--R5--R8--R5--a",
+    "R--55--5R--55--a", "R--R5-8-..R-5-a-", "R--5---58--5--a-", "R--3--5-8--5--a-",
 };
 /// Swung, and in quarters where the bass walks.
 constexpr std::string_view blues[] = {
@@ -87,8 +102,7 @@ static_assert(are_bars(folk, 8) && are_bars(pop, 8) && are_bars(rock, 8) && are_
 struct KnownGroove {
     Groove notes;
     bool between_beats{}, leaves_beats{}, pushes{}, in_sixteenths{};
-    bool runs{};         // without a rest or a longer note
-    bool falls_silent{}; // for half a bar
+    bool runs{}; // without a rest or a longer note
 };
 using Book = std::vector<KnownGroove>;
 
@@ -98,7 +112,6 @@ KnownGroove read_groove(std::string_view text, u64 bar, bool swings) {
     KnownGroove groove;
     groove.in_sixteenths = step < 240;
     groove.runs = text.find_first_of("-.") == text.npos;
-    groove.falls_silent = 2 * std::ranges::count(text, '.') >= std::ssize(text);
     for (std::size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '.') continue;
         if (text[i] == '-')
@@ -208,7 +221,7 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     for (const KnownGroove& known : book_for(sketch)) {
         if (!is_known(known, sketch)) continue;
         Groove groove = known.notes;
-        f64 liking = (known.runs && sketch.style != PracticeStyle::Rock) || known.falls_silent ? 0.2 : 1;
+        f64 liking = known.runs && sketch.style != PracticeStyle::Rock ? 0.2 : 1;
         // The less is left of a groove, the duller it is.
         for (GrooveNote& note : groove)
             if (const char role = known_role(note.role, sketch); role != note.role) {
@@ -219,8 +232,8 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
         if (!sketch.has(Fifths) && std::ranges::all_of(groove, [](auto& note) { return note.role == 'R'; }))
             liking *= 0.4;
         const PieceDifficulty estimated = estimate(groove, sketch);
-        const f64 notes = liking * closeness(estimated.pitch, std::max(sketch.aim.pitch, 850.0), 80);
-        weights_.push_back(notes * closeness(estimated.rhythm, sketch.aim.rhythm, 45));
+        const f64 notes = liking * closeness(estimated.pitch, std::max(sketch.aim.pitch, 850.0), 100);
+        weights_.push_back(notes * closeness(estimated.rhythm, sketch.aim.rhythm, 60));
         const bool leads_on = groove.back().role == 'a';
         fill_weights_.push_back((leads_on ? 4 : 1) * notes *
                                 closeness(estimated.rhythm, sketch.aim.rhythm + 50, 60));
