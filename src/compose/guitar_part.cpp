@@ -147,7 +147,7 @@ private:
             is_groove ? 5
             : sketch_.request.frozen
                 ? 11
-                : static_cast<std::size_t>(std::clamp(5 + (sketch_.aim.pitch - 900) / 30, 5.0, 14.0));
+                : static_cast<std::size_t>(std::clamp(7 + (sketch_.aim.pitch - 900) / 40, 7.0, 14.0));
         if (pool.size() <= limit) return pool;
         const std::size_t centre = centre_of(pool), half = is_groove ? 1 : limit / 2;
         std::size_t start = std::min(centre - std::min(centre, half), pool.size() - limit);
