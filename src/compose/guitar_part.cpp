@@ -112,14 +112,22 @@ private:
     NeckPool pool_at(int fret) const {
         const bool low_strings = sketch_.has(LowStrings);
         const std::size_t strings = !low_strings ? 3 : sings_low() ? 255 : 4;
-        // Without the fourth fret the low strings would have no F sharp. The easiest tunes rather leave out
-        // what lies far than stay on two strings.
-        const int reach = sketch_.request.frozen     ? (fret > 0 ? 4 : 3)
-                          : fret > 0                 ? 4
-                          : sketch_.aim.pitch < 1000 ? 2
-                          : low_strings              ? 4
-                                                     : 3;
-        return neck_pool(sketch_.request.tuning, strings, fret, fret + reach, sketch_.tune_scale());
+        const auto up_to = [&](int reach) {
+            return neck_pool(sketch_.request.tuning, strings, fret, fret + reach, sketch_.tune_scale());
+        };
+        if (sketch_.request.frozen) return up_to(fret > 0 ? 4 : 3);
+        // The easiest tunes leave out what lies far, where that leaves enough.
+        if (fret == 0 && strings <= 4 && sketch_.aim.pitch < 1000)
+            if (NeckPool easy = up_to(2); knows_its_mode(easy)) return easy;
+        return up_to(fret > 0 || low_strings ? 4 : 3); // without the fourth fret there is no low F sharp
+    }
+
+    /// Whether one can hear from these notes that the key is major or minor.
+    bool knows_its_mode(const NeckPool& pool) const {
+        const auto home =
+            std::ranges::find(pool, sketch_.tonic(), [](PlacedPitch p) { return p.pitch % 12; });
+        const int third = home == pool.end() ? 0 : home->pitch + (sketch_.key.minor ? 3 : 4);
+        return std::ranges::find(pool, third, &PlacedPitch::pitch) != pool.end();
     }
 
     /// Riffs growl on the two lowest strings; a tune would only mumble there.

@@ -122,19 +122,28 @@ private:
         settle();
     }
 
-    /// A phrase stays within about a ninth, as a voice would; the contrast lies higher than the rest.
+    /// A phrase stays within about a ninth, as a voice would; the contrast lies higher than the rest, and one
+    /// phrase has the highest note for itself.
     void settle() {
         low_ = 0;
         high_ = static_cast<int>(pool_->size()) - 1;
         if (sketch_.request.focus == WeakSpotRepair) return;
         constexpr int widest = 14;
-        const PitchPool& pool = *pool_;
-        const auto span = [&] {
-            return pool[static_cast<std::size_t>(high_)] - pool[static_cast<std::size_t>(low_)];
-        };
         const bool is_high = sketch_.phrases[bar_ / 4].section != 0;
-        for (int i = 0; span() > widest; ++i) is_high || i % 3 == 2 ? ++low_ : --high_;
-        if (bar_ / 4 != climax_ && high_ - low_ >= 5) --high_; // one phrase has the highest note
+        for (int i = 0; known_pitch(high_) - known_pitch(low_) > widest; ++i) {
+            const bool from_below = is_high || i % 3 == 2;
+            from_below != is_only_home(from_below ? low_ : high_) ? ++low_ : --high_;
+        }
+        if (bar_ / 4 != climax_ && high_ - low_ >= 5 && !is_only_home(high_)) --high_;
+    }
+
+    int known_pitch(int place) const { return (*pool_)[static_cast<std::size_t>(place)]; }
+
+    /// Without this place the phrase could not end at home.
+    bool is_only_home(int place) const {
+        const auto is_home = [&](u8 pitch) { return pitch % 12 == sketch_.tonic(); };
+        return is_home((*pool_)[static_cast<std::size_t>(place)]) &&
+               std::count_if(pool_->begin() + low_, pool_->begin() + high_ + 1, is_home) == 1;
     }
 
     const Harmony& harmony_at(u64 tick) {
