@@ -212,6 +212,7 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
                                            .sevenths = has_sevenths});
     harmony.chords.front().tick = 0; // for the upbeat, too
     backing.chords = std::move(harmony.chords);
+    arranged.key = harmony.key;
     backing.swing_ratio = metre != MetreClass::Compound && is_swung(score, arranged.upbeat) ? 2 / 3.f : 0.5f;
 
     plain |= harmony.covered < least_covered || harmony.clashing > most_clashing;

@@ -9,7 +9,8 @@ namespace zorv {
 
 struct ArrangedPiece {
     BackingSpec backing;
-    u64 upbeat{};            // ticks before the first bar
+    u64 upbeat{}; // ticks before the first bar
+    band::BandKey key;
     band::BandParts parts{}; // who plays
     bool beginner{};
     std::optional<band::KeyRange> tune; // above their chords, if they play some

@@ -66,6 +66,7 @@ Result<BackingPlan, std::string> plan_backing(const BackingRequest& request, boo
                 const Moods& moods = *TRY(known_moods());
                 ArrangedPiece arranged = arrange_piece(moods, piece, score, plain);
                 BackingPlan plan{.upbeat = arranged.upbeat,
+                                 .key = arranged.key,
                                  .tone = tone_for_piece(moods, piece, score),
                                  .unit = unit_number(piece),
                                  .parts = arranged.parts,

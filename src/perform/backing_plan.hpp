@@ -11,6 +11,7 @@ namespace zorv {
 struct BackingPlan {
     design::Variant set{};
     u64 upbeat{};
+    std::optional<band::BandKey> key{}; // else the written one
     std::optional<u8> tone{};
     std::optional<u32> unit{};
     band::BandParts parts{};

@@ -25,6 +25,13 @@ constexpr u32 firm_beat_units = 7; // the courses' first need a clear one in eac
 constexpr f64 band_below_db = 8.5, most_offset_db = 12;
 constexpr f64 most_overlap = 0.12; // of an arranged band with the learner's notes
 
+std::optional<band::BandKey> written_key(const SongScore& score) {
+    const auto& keys = score.tempo_map.key_sigs;
+    if (keys.empty()) return {};
+    const auto [tick, fifths, is_minor] = keys.front();
+    return band::BandKey{is_minor, static_cast<u8>((84 + 7 * fifths + (is_minor ? 9 : 0)) % 12)};
+}
+
 class Composer {
 public:
     Composer(const BackingRequest& request, BackingPlan plan)
@@ -91,6 +98,7 @@ private:
         const bool is_bass = planned_.score.instrument == InstrumentKind::Bass;
         band.pickup = plan_.upbeat;
         band.length = planned_.bars.back();
+        band.key = plan_.key ? plan_.key : written_key(planned_.score);
         band.seed = request_.seed.value_or(backing_.seed);
         band.ppqn = backing_.ppqn;
         band.density = with_offset(backing_.density);

@@ -9,6 +9,7 @@ namespace zorv {
 
 namespace {
 
+using band::BandKey;
 using PitchClasses = std::array<f64, 12>; // a weight for each
 
 struct Shape {
@@ -23,11 +24,6 @@ constexpr Shape shapes[] = {
 };
 constexpr std::size_t shape_count = std::size(shapes), candidate_count = 12 * shape_count;
 constexpr f64 impossible = -1e9;
-
-struct Key {
-    u8 tonic{};
-    bool minor{};
-};
 
 /// What can be heard in one slot.
 struct Heard {
@@ -80,7 +76,7 @@ f64 correlation(const PitchClasses& heard, const PitchClasses& profile, u8 tonic
     return both / std::max(std::sqrt(spread * profile_spread), 1e-9);
 }
 
-Key find_key(const SongScore& score) {
+BandKey find_key(const SongScore& score) {
     PitchClasses heard{};
     const NoteEvent* last = nullptr;
     for (const NoteEvent& note : score.notes) {
@@ -96,7 +92,7 @@ Key find_key(const SongScore& score) {
     const bool is_known = fifths != 0 || written.is_minor; // C major is what files say that know no key
     const int written_major = ((fifths * 7) % 12 + 12) % 12, written_minor = (written_major + 9) % 12;
 
-    Key best;
+    BandKey best;
     f64 best_score = impossible;
     for (u8 tonic = 0; tonic < 12; ++tonic)
         for (const bool minor : {false, true}) {
@@ -104,7 +100,7 @@ Key find_key(const SongScore& score) {
             if (tonic == final_pc) fit += 0.15;
             if (is_known && tonic == (minor ? written_minor : written_major)) fit += 0.4;
             if (fit > best_score) {
-                best = {tonic, minor};
+                best = {minor, tonic};
                 best_score = fit;
             }
         }
@@ -123,7 +119,7 @@ f64 weight_of_degree(int degree, bool minor) {
     }
 }
 
-std::array<Candidate, candidate_count> candidates_in(Key key, bool sevenths) {
+std::array<Candidate, candidate_count> candidates_in(BandKey key, bool sevenths) {
     constexpr u16 major_scale = 0b101010110101, minor_scale = 0b010110101101;
     std::array<Candidate, candidate_count> candidates;
     for (u8 root = 0; root < 12; ++root)
@@ -209,7 +205,7 @@ f64 fit(const Candidate& candidate, const Heard& heard, const WeightOf& weight_o
 
 /// Home is reached from the dominant, if the notes before it can bear that: just before the last note, or
 /// else where the last tonic begins.
-void lead_home(std::vector<u8>& path, const std::array<Candidate, candidate_count>& candidates, Key key,
+void lead_home(std::vector<u8>& path, const std::array<Candidate, candidate_count>& candidates, BandKey key,
                const std::vector<Heard>& heard, std::size_t last_note) {
     constexpr f64 bearable = 1.5;
     constexpr int fifth = 7, natural_seventh = 10;
@@ -238,7 +234,7 @@ u64 last_onset(const SongScore& score) {
 }
 
 Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
-    const Key key = find_key(score);
+    const BandKey key = find_key(score);
     const auto candidates = candidates_in(key, search.sevenths);
     const std::vector<Heard> heard = listen(score, search);
 
@@ -273,7 +269,7 @@ Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
     const auto behind = std::ranges::upper_bound(search.slots, last_onset(score), {}, &ChordSlot::start);
     lead_home(path, candidates, key, heard, static_cast<std::size_t>(behind - search.slots.begin()) - 1);
 
-    Harmony harmony;
+    Harmony harmony{.chords = {}, .key = key};
     f64 total = 0;
     for (u64 slot = 0; slot < heard.size(); ++slot) {
         const Candidate& chord = candidates[path[slot]];

@@ -1,6 +1,7 @@
 #pragma once
 // The chords of a piece, found from its notes alone.
 
+#include "band/request.hpp"
 #include "core/score.hpp"
 #include "curriculum/backing.hpp"
 
@@ -24,6 +25,7 @@ struct HarmonySearch {
 struct Harmony {
     std::vector<PlanChord> chords; // changes only
     f64 covered{}, clashing{};     // shares of the notes that are tones of their chord, or beside one
+    band::BandKey key;
 };
 
 /// When the last note begins.

@@ -38,7 +38,7 @@ TEST(BandChords, DegreesFollowTheChordThenTheKey) {
         BandKey key;
         u8 interval;
     } cases[] = {
-        {Major, 6, c_major, 9},   {Major, 6, c_minor, 8},    {MinorSixth, 6, c_minor, 9},
+        {Major, 6, c_major, 9},   {Major, 6, c_minor, 10},   {MinorSixth, 6, c_minor, 9},
         {Power, 3, c_major, 12},  {Major, 7, c_major, 12},   {Sus2, 3, c_major, 2},
         {Sus4, 3, c_major, 5},    {Sixth, 7, c_major, 9},    {Augmented, 5, c_major, 8},
         {Major, 2, {true, 4}, 2}, {Major, 2, {false, 8}, 1}, {Major, 4, {false, 7}, 6},

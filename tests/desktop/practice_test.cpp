@@ -1,10 +1,12 @@
 // From the start of a lesson to what it brings.
 
+#include "core/midi_file.hpp"
 #include "desktop/api.hpp"
 #include "engine/pieces.hpp"
 #include "engine/simulated_player.hpp"
 #include "live/live_input.hpp"
 #include "live/session_slot.hpp"
+#include "perform/moods.hpp"
 #include "progress/course_standing.hpp"
 #include "progress/practice_record.hpp"
 
@@ -14,6 +16,7 @@ namespace zorv {
 namespace {
 
 using testing::AllOf;
+using testing::Contains;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -248,6 +251,22 @@ TEST_F(Practice, AnImproviserIsPaidWithoutAWrittenNote) {
     ASSERT_TRUE(result);
     EXPECT_EQ(result->account.xp_total, 40);
     EXPECT_EQ(result->account.current_streak_days, 1);
+}
+
+TEST_F(Practice, ASongWithoutABandGetsOneByItsTags) {
+    LibrarySong song;
+    song.id = "older";
+    song.instrument = "piano";
+    song.source_format = "midi";
+    song.file_path = "older.mid";
+    song.metadata_json = {{"genre", "Folk & World"}, {"tags", json::Array{"folk", "ballad"}}};
+    ASSERT_TRUE(state->progress.store.seed_songs({song}));
+    const SongScore score = test::piece({{0, 60}, {1000, 64}, {2000, 67}, {3000, 60}});
+    ASSERT_TRUE(write_file(folder / song.file_path, write_midi_bytes(score).value()));
+    EXPECT_THAT(start("library", song.id), StartsWith("200"));
+    const auto& ballads = (*Moods::built_in())["nocturne"].styles[MetreClass::Common];
+    state->live.session.with(
+        [&](LiveSession* live) { EXPECT_THAT(ballads, Contains(live->conductor.performance().style_id)); });
 }
 
 TEST_F(Practice, FreePlayIsNoResult) {

@@ -85,6 +85,19 @@ TEST(ComposeBacking, MakesRoomForTheTuneThatOthersPlay) {
                 << int{note.pitch} << " against " << int{tune.pitch} << " at " << tune.start_ms;
 }
 
+TEST(ComposeBacking, PlaysInTheWrittenKey) {
+    // By its chords alone this could be in C.
+    Sample lesson = compile_sample("[A] 4\nrh D4w | F4w | E4w | D4w\nch D5 | F5 | E5 | D5");
+    lesson.score.tempo_map.key_sigs = {{.fifths = -1, .is_minor = true}};
+    lesson.def.design->variants[0].backing.style_id = "dronepad";
+    const Performance performance = compose(*lesson.def.design, lesson.score).value();
+    const auto drone = std::ranges::find_if(performance.notes, [&](const PerformanceNote& note) {
+        return performance.tracks[note.track].role == TrackRole::Drone;
+    });
+    ASSERT_NE(drone, performance.notes.end());
+    EXPECT_EQ(drone->pitch % 12, 2);
+}
+
 TEST(ComposeBacking, RefusesBrokenPlansInWords) {
     const Sample lesson = compile_sample("[A] 1\nrh C4w\nch C");
     LessonDesign design = *lesson.def.design;

@@ -135,10 +135,7 @@ private:
 
     int degree_key(int degree, std::size_t chord) const {
         const auto interval = [&](int number) {
-            constexpr int minor_sixth = 8, minor_seventh = 10;
-            const int found = chord_degree_interval(plan_.chords[chord], static_cast<u8>(number), plan_.key);
-            // In minor a sixth wants to sink: lines that go up and down take the seventh.
-            return number == 6 && found == minor_sixth ? minor_seventh : found;
+            return int{chord_degree_interval(plan_.chords[chord], static_cast<u8>(number), plan_.key)};
         };
         const int root = degree_root(chord);
         return fold(root + beside(written_key_ - root, degree == 9 ? 12 + interval(2) : interval(degree)),

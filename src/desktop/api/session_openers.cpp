@@ -125,6 +125,8 @@ Opened open_song(ProgressState& state, const Wish& wish) {
     } else if (lacks_accompaniment(*live->session.score())) {
         Piece piece{.id = id, .title = song->title, .composer = song->composer};
         piece.genre = song->metadata_json["genre"].text().value_or("");
+        piece.tags = json::from_value<std::vector<std::string>>(song->metadata_json["tags"])
+                         .value_or(std::vector<std::string>{});
         try_to_accompany(*live, wish, piece);
     }
     return live;
