@@ -113,11 +113,11 @@ private:
     }
 
     std::optional<int> root_of(const SketchChord& chord, int last, int climb) const {
-        if (sketch_.aim.pitch < 1000) // an open string, if one is near
+        auto root = neck_->nearest(chord.root, (last + neck_->centre()) / 2);
+        if (sketch_.request.demand.pitch < 1000) // an open string, if one is near
             for (const u8 open : sketch_.request.tuning.open_midi)
                 if (open % 12 == chord.root && (std::abs(open - last) < 10 || !sketch_.has(Fretted)))
-                    return open;
-        const auto root = neck_->nearest(chord.root, (last + neck_->centre()) / 2);
+                    root = open;
         const bool is_too_high = root && !neck_->can_reach(*root + climb) && neck_->can_reach(*root - 12);
         return is_too_high ? *root - 12 : root;
     }

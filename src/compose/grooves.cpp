@@ -55,7 +55,7 @@ constexpr std::string_view pop[] = {
     "RRRR555a",         "R-RR-R8a",         "RR.RR.85",         "R8.8R85a",         "R-8R-85a",
     "R35-R35a",         "RR-RR-8a",         "RRR5RR8a",         "RRR8RR5a",         "R8.RR85a",
     "RR8RR853",         "R--R--R-R-R-5-a-", "R-RR--8-R--R5-a-", "R--RR-8-..R-5-8a", "R-.RR.8.R.RR5.8a",
-    "RR.RR-8R.R8-5-Ra", "RRR8.R8RRR58R5aa", "R-RR-R5a",         "RR-RR-R-",         "R-8R-R5a",
+    "RR.RR-8R.R8-5-Ra", "RRR-R-8R5-3R5-a-", "R-RR-R5a",         "RR-RR-R-",         "R-8R-R5a",
     "R-RR-85a",         "RR-R-R8a",         "R-5R-R5a",         "RR-8R-5a",         "R-RR-R-a",
     "R-RR-RR-",         "R--R--R-5--5R-a-", "R-.R..R-8-.RR-5-", "R---..RR8-R-5-a-", "R--R8-..R--R5-6-",
     "R-8-..R-R-8-5-6-", "R-8-R-8-R-8-5-8a", "R--RR--8R--R5-3-", "RR.RR.8.RR.R5.6.", "R-R.8-RR.R8.5-a-",
@@ -244,15 +244,17 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     }
 }
 
+/// The less the book has that suits, the more often the bass makes up something of its own.
 Groove GrooveBook::draw(std::span<const f64> weights, Beats tune, Dice& dice) const {
-    const bool is_at_hand = std::ranges::max(weights) >= 0.01;
-    if (!is_at_hand) return improvise(dice);
     std::vector<f64> answers(weights.begin(), weights.end());
     for (std::size_t i = 0; i < answers.size(); ++i) answers[i] *= conversation(grooves_[i], tune, sketch_);
-    return grooves_[dice.weighted(answers)];
+    constexpr f64 own_idea = 0.1;
+    answers.push_back(own_idea);
+    const std::size_t drawn = dice.weighted(answers);
+    return drawn < grooves_.size() ? grooves_[drawn] : improvise(dice);
 }
 
-/// For who needs more than the book has: the notes of one of its grooves, to a rhythm of their own.
+/// The notes of one of the book's grooves, to a rhythm of their own.
 Groove GrooveBook::improvise(Dice& dice) const {
     const Groove& model = grooves_[dice.weighted(richness_)];
     Groove groove;
