@@ -333,7 +333,9 @@ private:
         if (is_final) {
             const int target = resting_place(bar_, true, from);
             const auto way = way_home(target);
-            if (!way.empty() && std::abs(way.front() - from) <= voice_.widest) return go_home(way, target);
+            const bool is_there = from == target && !way.empty() && way.front() == target;
+            if (!way.empty() && !is_there && std::abs(way.front() - from) <= voice_.widest)
+                return go_home(way, target);
             make_way_home(0);
         }
         const Rhythm& rhythm = is_final ? final_ : close_;
