@@ -38,12 +38,17 @@ public:
         : request_(request), plan_(std::move(plan)), backing_(plan_.set.backing),
           planned_(request.score, backing_, plan_.upbeat) {}
 
-    Result<Performance, std::string> compose() {
+    Result<band::BandRequest, std::string> ask_band() {
         lay_out_set(performance_, planned_, plan_.set);
         written_ = TRY(
             add_score_tracks(performance_, planned_, plan_.set, request_.tone ? request_.tone : plan_.tone));
+        return band_request();
+    }
+
+    Result<Performance, std::string> compose() {
+        const band::BandRequest band = TRY(ask_band());
         add_pedals(performance_, planned_.score);
-        TRY(add_band());
+        TRY(add_band(band));
         add_beats();
 
         performance_.duration_ms = std::max(planned_.score.duration_ms, planned_.ms(planned_.bars.back()));
@@ -133,8 +138,7 @@ private:
         return heard;
     }
 
-    Result<void, std::string> add_band() {
-        const band::BandRequest request = TRY(band_request());
+    Result<void, std::string> add_band(const band::BandRequest& request) {
         auto band = band::render_band(request);
         if (!band) return fail(band.error().text());
         const auto pad = band::render_pad(request);
@@ -268,14 +272,18 @@ SongScore at_band_resolution(SongScore score) {
     return score;
 }
 
-Result<Performance, std::string> compose(const BackingRequest& request, bool plain) {
+Result<BackingPlan, std::string> plan_for(const BackingRequest& request, bool plain) {
     BackingPlan plan = TRY(plan_backing(request, plain));
     const BackingSpec& backing = plan.set.backing;
     if (request.score.ppqn != backing.ppqn)
         return fail(
             fmt::format("the score has {} ticks per beat, its backing {}", request.score.ppqn, backing.ppqn));
     if (backing.sections.empty()) return fail<std::string>("the backing has no sections");
-    return Composer(request, std::move(plan)).compose();
+    return plan;
+}
+
+Result<Performance, std::string> compose(const BackingRequest& request, bool plain) {
+    return Composer(request, TRY(plan_for(request, plain))).compose();
 }
 
 } // namespace
@@ -287,6 +295,10 @@ bool lacks_accompaniment(const SongScore& score) {
     return !score.notes.empty() && std::ranges::all_of(score.notes, [&](const NoteEvent& note) {
         return note.channel != percussion_channel && learners.contains(note.track_idx);
     });
+}
+
+Result<band::BandRequest, std::string> ask_band(const BackingRequest& request) {
+    return Composer(request, TRY(plan_for(request, false))).ask_band();
 }
 
 Result<Performance, std::string> compose_backing(const BackingRequest& request) {

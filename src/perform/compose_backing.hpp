@@ -2,6 +2,7 @@
 // Composes the performance around a piece: the band, the parts that others play, the clicks, and what is
 // asked of the learner, all laid out in time.
 
+#include "band/request.hpp"
 #include "perform/moods.hpp"
 #include "perform/performance.hpp"
 
@@ -37,6 +38,9 @@ struct BackingRequest {
 bool lacks_accompaniment(const SongScore& score);
 
 Result<Performance, std::string> compose_backing(const BackingRequest& request);
+
+/// What the band of such a performance is asked to play, for a score of 480 ticks a quarter.
+Result<band::BandRequest, std::string> ask_band(const BackingRequest& request);
 
 /// As it is shown: times to a thousandth of a millisecond.
 Performance with_short_times(Performance performance);

@@ -158,6 +158,15 @@ const Mood& Moods::operator[](std::string_view name) const {
     return *std::ranges::find(moods_, name, &Mood::name);
 }
 
+Piece piece_of(const LessonDef& lesson) {
+    return {.id = lesson.id,
+            .unit_id = lesson.unit_id,
+            .order_in_unit = lesson.order_in_unit,
+            .format = lesson.challenge_format,
+            .tags = lesson.tags,
+            .recommended_program = lesson.recommended_program};
+}
+
 std::optional<u32> unit_number(const Piece& piece) {
     const auto last = piece.unit_id.rfind('u');
     if (last == std::string::npos) return {};

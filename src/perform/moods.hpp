@@ -45,6 +45,8 @@ struct Piece {
     std::optional<u8> recommended_program{};
 };
 
+Piece piece_of(const LessonDef& lesson);
+
 /// 10 for "p_u10".
 std::optional<u32> unit_number(const Piece& piece);
 /// Neighbouring lessons have neighbouring numbers, so that what is chosen by them changes.

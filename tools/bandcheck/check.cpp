@@ -83,7 +83,7 @@ private:
                            "content/band/levels.txt");
         for (const TakeRules& rules : takes_)
             if (!rules.key.starts_with('@')) check_known(rules.key, "takes.txt");
-        for (const Piece& piece : pieces_) check_known(piece.backing.style_id, piece.title);
+        for (const TestPiece& piece : pieces_) check_known(piece.backing.style_id, piece.title);
         for (const auto& [without, with] : bands_with_drums())
             for (const std::string_view id : {without, with}) check_known(id, "the table of bass parts");
         for (const BandUse& use : chosen_) check_known(use.style_id, "the choice of bands");
@@ -212,7 +212,7 @@ private:
     Heard hear(const Style& style, InstrumentKind instrument) const {
         Heard heard;
         for (const Metre metre : metres_of(style)) {
-            const Piece piece = practice_piece(instrument, metre);
+            const TestPiece piece = practice_piece(instrument, metre);
             for (u8 density = 1; density <= 5; ++density)
                 for (u64 seed = 0; seed < 4; ++seed) {
                     const BandRequest request = request_for(piece, {style.id, density, seed, {}});
@@ -265,7 +265,7 @@ private:
                         : bar.size() == 2 && triplets ? Metre{6, 8}
                                                       : Metre{4, 4});
                 }
-        for (const Piece& piece : pieces_)
+        for (const TestPiece& piece : pieces_)
             if (piece.backing.style_id == style.id) add({piece.backing.numerator, piece.backing.denominator});
         for (const BandUse& use : chosen_)
             if (use.style_id == style.id) add(use.metre);
@@ -286,7 +286,7 @@ private:
     const StyleDocument document_ = json::parse<StyleDocument>(texts_.entries).value();
     const std::vector<TakeRules> takes_ = parse_takes(texts_.takes).value();
     const std::vector<Style> recipes_ = all_recipes(texts_);
-    const std::vector<Piece> pieces_ = carried_pieces();
+    const std::vector<TestPiece> pieces_ = carried_pieces();
     const std::vector<BandUse> chosen_ = chosen_bands();
     Ids ids_; // of the catalogue
     std::vector<std::string> faults_;

@@ -103,10 +103,11 @@ int main(int argc, char** argv) {
     }
     if (options->styles.empty()) return check_everything();
 
-    Piece piece = practice_piece(options->instrument, options->metre);
+    TestPiece piece = practice_piece(options->instrument, options->metre);
     if (!options->with.empty()) {
         auto pieces = carried_pieces();
-        const auto found = std::ranges::find(pieces, options->with, &Piece::title);
+        std::ranges::move(older_pieces(), std::back_inserter(pieces));
+        const auto found = std::ranges::find(pieces, options->with, &TestPiece::title);
         if (found == pieces.end())
             return complain(fmt::format("no lesson or song is called {}", options->with));
         piece = std::move(*found);
@@ -121,7 +122,8 @@ int main(int argc, char** argv) {
         if (options->wav) fault = write_wav(*options->wav, piece, request);
         if (options->midi && !fault) fault = write_midi(*options->midi, piece, request);
         if (fault) return complain(*fault);
-        const std::size_t bars = options->with.empty() ? 4 : piece.backing.sections.back().end_bar;
+        constexpr std::size_t all = ~std::size_t{0};
+        const std::size_t bars = options->with.empty() ? 4 : all;
         if (!options->wav && !options->midi)
             fmt::print("{}, {}\n{}\n", style, piece.title, sheet(request, bars));
     }

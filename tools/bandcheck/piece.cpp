@@ -6,8 +6,8 @@
 #include "curriculum/bass_parts.hpp"
 #include "curriculum/embedded.hpp"
 #include "curriculum/lesson_compiler.hpp"
-#include "curriculum/track_roles.hpp"
-#include "perform/planned_score.hpp"
+#include "curriculum/older_compiler.hpp"
+#include "curriculum/older_content.hpp"
 
 #include <algorithm>
 
@@ -27,9 +27,9 @@ constexpr EnumTable<InstrumentKind, Beginner> beginners{{{60, 0}, {52, 25}, {31,
 
 } // namespace
 
-Piece practice_piece(InstrumentKind instrument, Metre metre) {
+TestPiece practice_piece(InstrumentKind instrument, Metre metre) {
     const auto [lowest, program] = beginners[instrument];
-    Piece piece{.title = "16 bars", .score = {}, .backing = {}, .program = program};
+    TestPiece piece{.title = "16 bars", .score = {}, .backing = {}, .program = program};
     const u64 bar = bar_ticks(metre),
               beat = metre.denominator == 8 ? 3 * beat_ticks(metre) : beat_ticks(metre);
 
@@ -67,8 +67,8 @@ Piece practice_piece(InstrumentKind instrument, Metre metre) {
     return piece;
 }
 
-std::vector<Piece> carried_pieces() {
-    std::vector<Piece> pieces;
+std::vector<TestPiece> carried_pieces() {
+    std::vector<TestPiece> pieces;
     const auto add = [&](const std::string& id, const LessonDesign& design, std::size_t set,
                          SongScore score) {
         pieces.push_back({set == 0 ? id : fmt::format("{}_s{}", id, set + 1), std::move(score),
@@ -91,50 +91,48 @@ std::vector<Piece> carried_pieces() {
     return pieces;
 }
 
-band::BandRequest request_for(const Piece& piece, const Wish& wish) {
-    const BackingSpec& backing = piece.backing;
-    band::BandRequest request;
-    request.style_id = wish.style;
-    request.ppqn = backing.ppqn;
-    for (const PlanTempo& tempo : backing.tempo) request.tempo.push_back({tempo.tick, tempo.bpm});
-    for (const PlanMetre& metre : backing.metres)
-        request.metres.push_back({{}, metre.tick, metre.numerator, metre.denominator});
-    if (request.metres.empty()) request.metres.push_back({{}, 0, backing.numerator, backing.denominator});
-    for (const PlanChord& chord : backing.chords) {
-        request.chords.push_back(*band::parse_chord_symbol_with_bass(chord.symbol));
-        request.chords.back().tick = chord.tick;
+std::vector<TestPiece> older_pieces() {
+    std::vector<TestPiece> pieces;
+    const auto add = [&](Piece known, SongScore score) {
+        if (!lacks_accompaniment(score)) return;
+        const u8 program = known.recommended_program.value_or(beginners[score.instrument].program);
+        pieces.push_back(
+            {.title = known.id, .score = std::move(score), .program = program, .older = std::move(known)});
+    };
+    for (const embedded::File& file : embedded::files) {
+        if (!file.path.ends_with(".qv") || !file.path.starts_with("older/")) continue;
+        if (file.name().starts_with("songs")) {
+            auto songs = compile_older_songs(file.name(), file.text).value();
+            for (auto& [entry, score] : songs) {
+                score.instrument = entry.instrument;
+                add({.id = entry.id, .genre = entry.genre, .title = entry.title, .composer = entry.composer},
+                    std::move(score));
+            }
+            continue;
+        }
+        auto [unit, scores] = compile_older_unit(file.name(), file.text).value();
+        for (std::size_t i = 0; i < scores.size(); ++i)
+            add(piece_of(unit.lessons[i]), make_playable(unit.lessons[i], std::move(scores[i])));
     }
+    return pieces;
+}
 
-    // Bars from the metres, as the plan counts them.
-    std::vector<u64> bars = {0};
-    while (bars.size() <= backing.sections.back().end_bar) {
-        const auto next = std::ranges::upper_bound(request.metres, bars.back(), {}, &band::BandMetre::tick);
-        const auto& metre = next == request.metres.begin() ? *next : *(next - 1);
-        bars.push_back(bars.back() + ticks_per_whole * metre.numerator / metre.denominator);
+BackingSource TestPiece::source() const {
+    if (older) return *older;
+    if (design) return DesignedSet{*design, title, set};
+    return PracticePiece{backing};
+}
+
+band::BandRequest request_for(const TestPiece& piece, const Wish& wish) {
+    band::BandRequest request =
+        ask_band({.score = piece.score, .source = piece.source(), .seed = wish.seed}).value();
+    if (!wish.style.empty()) request.style_id = wish.style;
+    if (wish.density) {
+        request.density = std::clamp<u8>(*wish.density, 1, 5);
+        for (band::BandSection& section : request.sections) section.density = request.density;
     }
-    constexpr EnumTable<PlanSectionKind, band::SectionKind> kinds{
-        {band::SectionKind::Intro, band::SectionKind::A, band::SectionKind::B, band::SectionKind::Ending}};
-    for (const PlanSection& section : backing.sections)
-        request.sections.push_back({bars[section.start_bar], kinds[section.kind],
-                                    wish.density          ? wish.density
-                                    : section.density > 0 ? std::optional(section.density)
-                                                          : std::nullopt});
-    for (const DropOut& silence : backing.drop_outs)
-        request.drop_outs.push_back({bars[silence.start_bar], bars[silence.end_bar], false});
-    for (const NoteEvent& note : piece.score.notes)
-        if (is_played(note) || is_of_tune(note, piece.score))
-            request.player_notes.push_back({note.start_tick, note.duration_ticks, note.pitch_midi});
-    std::ranges::stable_sort(request.player_notes, {}, &band::PlayerNote::tick);
-
-    request.channels = {2, 3, 4, 5, 6, 7, 8, 10, 11, 12, 15, 13, 14};
-    request.length = bars.back();
-    request.seed = wish.seed;
-    request.density = std::clamp<u8>(wish.density.value_or(backing.density), 1, 5);
-    request.no_bass = request.anchor_downbeats = piece.score.instrument == InstrumentKind::Bass;
-    request.swing_percent = wish.swing;
-    if (!wish.swing && (backing.swing_ratio != 0.5f || has_straight_offbeats(piece.score, 0)))
-        request.swing_percent = backing.swing_ratio * 100;
-    request.level_offset_db = 8.5;
+    if (wish.swing) request.swing_percent = wish.swing;
+    request.count_in_bars = 0;
     return request;
 }
 

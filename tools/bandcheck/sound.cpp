@@ -32,7 +32,7 @@ struct Timed {
 };
 
 /// All that the synthesiser is told, in time.
-std::vector<Timed> commands(const Piece& piece, const BandRender& render, bool with_learner) {
+std::vector<Timed> commands(const TestPiece& piece, const BandRender& render, bool with_learner) {
     const auto ms = [&](u64 tick) { return piece.score.tempo_map.tick_to_ms(tick); };
     std::vector<Timed> list;
     const auto begin = [&](u8 channel, u8 program, u8 volume, u8 pan) {
@@ -112,7 +112,7 @@ std::optional<std::string> write(const Path& file, const std::string& bytes) {
 
 } // namespace
 
-std::optional<std::string> write_wav(const Path& file, const Piece& piece, const BandRequest& request) {
+std::optional<std::string> write_wav(const Path& file, const TestPiece& piece, const BandRequest& request) {
     const auto render = render_band(request);
     if (!render) return render.error().text();
     const auto bank = soundfont();
@@ -122,7 +122,7 @@ std::optional<std::string> write_wav(const Path& file, const Piece& piece, const
     return write(file, wav(sound_of(commands(piece, *render, true), **synth)));
 }
 
-std::optional<std::string> write_midi(const Path& file, const Piece& piece, const BandRequest& request) {
+std::optional<std::string> write_midi(const Path& file, const TestPiece& piece, const BandRequest& request) {
     const auto render = render_band(request);
     if (!render) return render.error().text();
     SongScore score = piece.score;
@@ -209,13 +209,13 @@ std::optional<f64> loudness(const Performance& performance, bool of_band, SoundF
 }
 
 /// Those that the program carries, and for each style that none of them asks for the practice piece.
-std::vector<Piece> pieces_of_all_styles() {
-    std::vector<Piece> pieces = carried_pieces();
+std::vector<TestPiece> pieces_of_all_styles() {
+    std::vector<TestPiece> pieces = carried_pieces();
     std::set<std::string_view> asked;
-    for (const Piece& piece : pieces) asked.insert(piece.backing.style_id);
+    for (const TestPiece& piece : pieces) asked.insert(piece.backing.style_id);
     for (const Style& style : catalogue()) {
         if (asked.contains(style.id)) continue;
-        Piece& piece = pieces.emplace_back(practice_piece(InstrumentKind::Piano, metre_of(style)));
+        TestPiece& piece = pieces.emplace_back(practice_piece(InstrumentKind::Piano, metre_of(style)));
         piece.backing.style_id = style.id;
         piece.backing.density = style.density;
     }
@@ -223,11 +223,8 @@ std::vector<Piece> pieces_of_all_styles() {
 }
 
 /// How far the band lies above the learner, in dB.
-std::optional<f64> distance(const Piece& piece, SoundFontSynth& synth) {
-    const BackingSource source = piece.design
-                                     ? BackingSource(DesignedSet{*piece.design, piece.title, piece.set})
-                                     : PracticePiece{piece.backing};
-    const auto performance = compose_backing({.score = piece.score, .source = source});
+std::optional<f64> distance(const TestPiece& piece, SoundFontSynth& synth) {
+    const auto performance = compose_backing({.score = piece.score, .source = piece.source()});
     if (!performance) return {};
     const auto band = loudness(*performance, true, synth), learner = loudness(*performance, false, synth);
     if (!band || !learner) return {};
@@ -247,7 +244,7 @@ f64 shift(const std::vector<f64>& distances) {
 std::string level_table() {
     const auto bank = soundfont();
     if (!bank) return bank.error();
-    const std::vector<Piece> pieces = pieces_of_all_styles();
+    const std::vector<TestPiece> pieces = pieces_of_all_styles();
     std::vector<std::optional<f64>> distances(pieces.size());
     const std::size_t workers = std::thread::hardware_concurrency();
     parallel_for(workers, [&](std::size_t worker) {

@@ -8,8 +8,10 @@
 namespace zorv::bandcheck {
 
 /// Returns what went wrong, if anything.
-std::optional<std::string> write_wav(const Path& file, const Piece& piece, const band::BandRequest& request);
-std::optional<std::string> write_midi(const Path& file, const Piece& piece, const band::BandRequest& request);
+std::optional<std::string> write_wav(const Path& file, const TestPiece& piece,
+                                     const band::BandRequest& request);
+std::optional<std::string> write_midi(const Path& file, const TestPiece& piece,
+                                      const band::BandRequest& request);
 
 /// The level table: what brings every band to one place below the learner.
 std::string level_table();

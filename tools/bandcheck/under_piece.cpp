@@ -71,8 +71,8 @@ std::size_t longest_run(const Ensemble& ensemble) {
 
 } // namespace
 
-std::vector<std::string> faults_under(const Piece& piece) {
-    const BandRequest request = request_for(piece, {piece.backing.style_id, {}, piece.backing.seed, {}});
+std::vector<std::string> faults_under(const TestPiece& piece) {
+    const BandRequest request = request_for(piece, {});
     const auto plan = plan_band(request); // refers to it
     if (!plan) return {};                 // told elsewhere
     const Ensemble ensemble = arrange_band(*plan);

@@ -8,6 +8,6 @@
 namespace zorv::bandcheck {
 
 /// What a musician would stop the band for that a lesson or song asks for: a line each, with what to do.
-std::vector<std::string> faults_under(const Piece& piece);
+std::vector<std::string> faults_under(const TestPiece& piece);
 
 } // namespace zorv::bandcheck

@@ -70,15 +70,6 @@ Result<void, ApiError> follow_design(LiveSession& live, const Wish& wish, const 
     return {};
 }
 
-Piece described(const LessonDef& lesson) {
-    return {.id = lesson.id,
-            .unit_id = lesson.unit_id,
-            .order_in_unit = lesson.order_in_unit,
-            .format = lesson.challenge_format,
-            .tags = lesson.tags,
-            .recommended_program = lesson.recommended_program};
-}
-
 } // namespace
 
 Opened open_lesson(ProgressState& state, const Wish& wish) {
@@ -101,7 +92,7 @@ Opened open_lesson(ProgressState& state, const Wish& wish) {
         live->variant = variant;
         TRY(follow_design(*live, wish, lesson, losses));
     } else if (lacks_accompaniment(*live->session.score())) {
-        try_to_accompany(*live, wish, described(lesson));
+        try_to_accompany(*live, wish, piece_of(lesson));
     }
     live->duel = rival_of(wish, lesson, *live->session.score(), losses);
     return live;
