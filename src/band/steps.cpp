@@ -200,4 +200,23 @@ std::vector<LaneHit> collect_hits(const BandPlan& plan, u64 groove, const Lane& 
     return std::move(collector.hits);
 }
 
+bool is_own(const LanePart& part, const LaneHit& hit) {
+    return plays_in(part.plan, part.plan.bars[hit.bar], part.groove, part.lane);
+}
+
+std::vector<LaneHit> through_all_grooves(const LanePart& part) {
+    std::vector<LaneHit> hits = part.hits;
+    const auto& grooves = part.plan.style.grooves;
+    for (std::size_t groove = 0; groove < grooves.size(); ++groove)
+        for (const Lane& lane : grooves[groove]) {
+            if (&lane == &part.lane || lane.kind != part.lane.kind ||
+                lane.instrument != part.lane.instrument || lane.reg != part.lane.reg)
+                continue;
+            std::ranges::copy_if(collect_hits(part.plan, groove, lane), std::back_inserter(hits),
+                                 [&](const LaneHit& hit) { return !is_own(part, hit); });
+        }
+    std::ranges::stable_sort(hits, {}, &LaneHit::start);
+    return hits;
+}
+
 } // namespace zorv::band

@@ -24,4 +24,10 @@ std::vector<const Lane*> active_lanes(const BandPlan& plan, const PlanBar& bar);
 /// All strokes of a lane of the groove, or all stretches that it holds.
 std::vector<LaneHit> collect_hits(const BandPlan& plan, u64 groove, const Lane& lane);
 
+/// Whether the part's own lane plays in the hit's bar.
+bool is_own(const LanePart& part, const LaneHit& hit);
+/// The part's hits, and between them those of the same player in other grooves: who looks at all of them goes
+/// on from there, and need not leap when the next section begins.
+std::vector<LaneHit> through_all_grooves(const LanePart& part);
+
 } // namespace zorv::band

@@ -48,6 +48,7 @@ public:
 
     /// The hit itself, then the root of every chord that comes before the next hit.
     void play(const LaneHit& hit, const LaneHit* next) {
+        is_heard_ = is_own(part_, hit);
         const u64 hit_end = hit.start + hit.length;
         const u64 limit = next ? std::min(next->start, end_of_playing(hit.bar)) : plan_.bars[hit.bar].end;
         std::size_t chord = plan_.chord_at(hit.start);
@@ -90,6 +91,7 @@ private:
 
         const bool ghost = hit.symbol == 'g';
         const u64 length = until_clash(key, start, end) - start;
+        if (!is_heard_) return;
         const f32 weight = changes ? 100 : is_hit && hit.on_beat ? 5 : ghost ? 0.5f : 2.5f;
         part_.add(start, ghost ? std::min<u64>(plan_.request.ppqn / 8, length) : length * 92 / 100, key,
                   ghost   ? 46
@@ -214,14 +216,16 @@ private:
     int previous_key_, before_previous_ = 0, chords_key_ = 0;
     int written_key_ = 0; // the note before, or what would have stood there
     std::optional<std::size_t> previous_chord_;
+    bool is_heard_ = true; // what other grooves have for the player only leads there
 };
 
 } // namespace
 
 void play_bass(const LanePart& part) {
     BassPlayer player(part);
-    for (std::size_t i = 0; i < part.hits.size(); ++i)
-        player.play(part.hits[i], i + 1 < part.hits.size() ? &part.hits[i + 1] : nullptr);
+    const std::vector<LaneHit> hits = through_all_grooves(part);
+    for (std::size_t i = 0; i < hits.size(); ++i)
+        player.play(hits[i], i + 1 < hits.size() ? &hits[i + 1] : nullptr);
 }
 
 } // namespace zorv::band

@@ -77,15 +77,19 @@ private:
         for (const u8 key : keys) part_.add(start_, held_, key, velocity_ * 0.9f, 60);
     }
 
-    /// The nearest tone of the chord.
+    /// The nearest tone of the chord. A drone, which may lie below all others, has to settle on its bass.
     void play_line() {
         const std::vector<u8> last = last_keys();
         const BandInstrument instrument = part_.instrument();
         const int from = last.empty() ? fold(65, instrument) : last.front();
         std::optional<int> best;
         const auto cost = [&](int key) { return std::abs(key - from) + (is_in_any(hands(), key) ? 7 : 0); };
+        const auto fits = [&](int key) {
+            return part_.lane.kind == LaneKind::Drone ? key % 12 == chord().sounding_bass()
+                                                      : is_chord_tone(key, chord());
+        };
         for (int key = instrument.lowest; key <= instrument.highest; ++key)
-            if (is_chord_tone(key, chord()) && !taken_[static_cast<std::size_t>(key)] &&
+            if (fits(key) && !taken_[static_cast<std::size_t>(key)] &&
                 (!best || cost(key) < cost(*best)))
                 best = key;
         if (best) part_.add(start_, held_, *best, 72, 20);

@@ -2,6 +2,7 @@
 
 #include "band/lanes/lanes.hpp"
 #include "band/sounding_keys.hpp"
+#include "band/steps.hpp"
 #include "band/voicing.hpp"
 #include "band/way.hpp"
 #include "base/enum_table.hpp"
@@ -57,7 +58,7 @@ void play_guide(const LanePart& part) {
     constexpr f32 rest = 20;
     const BandInstrument instrument = part.instrument();
     const f32 target = targets[part.lane.reg];
-    const std::vector<LaneHit> hits = with_moves(part.plan, part.hits);
+    const std::vector<LaneHit> hits = with_moves(part.plan, through_all_grooves(part));
     SoundingKeys player(part.plan.request.player_notes), long_notes(part.plan.long_notes);
     std::vector<std::vector<Tone>> rows;
     for (const auto& [start, length, bar, beat, symbol, on_beat] : hits) {
@@ -80,7 +81,7 @@ void play_guide(const LanePart& part) {
     }
     const std::vector<Tone> line = easiest_way(rows, cost_of_move);
     for (std::size_t i = 0; i < hits.size(); ++i)
-        if (line[i].is_heard) part.add(hits[i].start, hits[i].length, line[i].key, 72, 3);
+        if (line[i].is_heard && is_own(part, hits[i])) part.add(hits[i].start, hits[i].length, line[i].key, 72, 3);
 }
 
 } // namespace zorv::band
