@@ -27,7 +27,8 @@ constexpr std::string_view folk[] = {
     "R-R35-53",         "R-355-5a",         "RRR-555a",         "RR33555a",         "R35853-a",
     "R-358-5a",         "RRRR555a",         "R3R5R3Ra",         "R355R35a",         "R353R35a",
     "R35835Ra",         "R535R53a",         "R5R5353a",         "R--R5--5R--R5-3-", "R-RR5-55R-RR5-3a",
-    "R--R5---R--R3-5-", "R---5-55R---5-3-", "R-RR5-5-3-R-5-a-", "R-355-3-R-355-a-",
+    "R--R5---R--R3-5-", "R---5-55R---5-3-", "R-RR5-5-3-R-5-a-", "R-355-3-R-355-a-", "R-5-8-5-",
+    "R-R-5-8-",         "R-RR5-R-",         "R-5-RR5-",
 };
 constexpr std::string_view jigs[] = {
     "R--R--", "R--5--", "R--R-R", "R--5-R", "R-RR--", "R-R5--", "R--5-a",
@@ -42,7 +43,8 @@ constexpr std::string_view waltzes[] = {
     "R-5-35",       "RR5-5-",       "R-3535",       "R35-5a",       "R3553-",       "RRR55a",
     "RR3355",       "R35535",       "R3585a",       "R535Ra",       "R3R5R3",       "R35853",
     "R3583a",       "R5855a",       "R--R5-5-3-5-", "R---5-53R-5-", "R-RR5-3-5-8-", "R--R3-5-8-5-",
-    "R-3-5--53-5a", "R---3-5-8-53", "R-R-5-53R-a-",
+    "R-3-5--53-5a", "R---3-5-8-53", "R-R-5-53R-a-", "R-8-5-",       "RR5-8-",       "R-5-RR",
+    "RR5-R-",
 };
 constexpr std::string_view pop[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R---R-RR",
@@ -59,7 +61,9 @@ constexpr std::string_view pop[] = {
     "R-RR-85a",         "RR-R-R8a",         "R-5R-R5a",         "RR-8R-5a",         "R-RR-R-a",
     "R-RR-RR-",         "R--R--R-5--5R-a-", "R-.R..R-8-.RR-5-", "R---..RR8-R-5-a-", "R--R8-..R--R5-6-",
     "R-8-..R-R-8-5-6-", "R-8-R-8-R-8-5-8a", "R--RR--8R--R5-3-", "RR.RR.8.RR.R5.6.", "R-R.8-RR.R8.5-a-",
-    "R..RR..5R..R6-5-",
+    "R..RR..5R..R6-5-", "R---R-5-",         "R-R-R-5-",         "R-R-8-R-",         "R-RR8-R-",
+    "R-R-RR5-",         "RR8-RR5-",         "R-8-R-5-",         "R-RR5-R-",         "R8R-R8R-",
+    "R-R-5-8-",         "RR5-8-5-",         "R-..RR8-",         "R-RR8-5-",
 };
 constexpr std::string_view rock[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R-R-RRR-",
@@ -73,6 +77,8 @@ constexpr std::string_view rock[] = {
     "RR-R-RRa",         "R-RR-R5a",         "RR-RR-R-",         "R-RR-RR-",         "R-R-R-RRR-R-5-8-",
     "R--R--R-R--R8-5-", "R-RRR-R-R-RR5-7-", "RR.R..R-RR.R5-7-", "R---R-RR..R-8-7-", "R-R---RR-R-R5-a-",
     "R--R-R-R8--R5-a-", "R-8-R-RR5-7-8-R-", "R--RR--RR--R5-7-", "R.RR..R.R.RR3-5-", "R-RRR-RR5-558-5-",
+    "R-R-R-8-",         "RRR-8-R-",         "R-RR8-5-",         "R-R-R-5-",         "RR8-RR8-",
+    "R-RRR-5-",         "RRRRR-8-",         "R-..RR5-",         "RRR-RR5-",
 };
 constexpr std::string_view bossas[] = {
     "R---5---",         "R---5-5-",         "R--5R---",         "R--55---",         "R--5R--5",
@@ -166,7 +172,28 @@ char known_role(char role, const Sketch& sketch) {
     if (role == 'R') return 'R';
     if (role == '8') return sketch.has(Octaves) ? '8' : 'R';
     if (role == '5') return sketch.has(Fifths) ? '5' : 'o';
-    return sketch.has(Approaches) ? role : sketch.has(Fifths) ? '5' : 'R';
+    if (sketch.has(Approaches)) return role;
+    return role != '3' && sketch.has(Fifths) ? '5' : 'R';
+}
+
+/// Returns how gladly that is played: the less is left of a groove, the duller it is.
+f64 keep_to_known_notes(Groove& groove, const Sketch& sketch) {
+    f64 liking = 1;
+    for (GrooveNote& note : groove)
+        if (const char role = known_role(note.role, sketch); role != note.role) {
+            note.role = role;
+            liking *= role == 'R' ? 0.5 : 0.9;
+        }
+    const bool stands_still =
+        std::ranges::all_of(groove, [](const GrooveNote& note) { return note.role == 'R'; });
+    return stands_still ? 0.4 * liking : liking;
+}
+
+/// How often it leaves a note for another.
+f64 moves(const Groove& groove) {
+    f64 count = 0;
+    for (std::size_t i = 1; i < groove.size(); ++i) count += groove[i].role != groove[i - 1].role;
+    return count;
 }
 
 /// How it will measure, about as `piece_difficulty` does.
@@ -221,42 +248,36 @@ GrooveBook::GrooveBook(const Sketch& sketch) : sketch_(sketch) {
     for (const KnownGroove& known : book_for(sketch)) {
         if (!is_known(known, sketch)) continue;
         Groove groove = known.notes;
-        f64 liking = known.runs && sketch.style != PracticeStyle::Rock ? 0.2 : 1;
-        // The less is left of a groove, the duller it is.
-        for (GrooveNote& note : groove)
-            if (const char role = known_role(note.role, sketch); role != note.role) {
-                note.role = role;
-                liking *= role == 'R' ? 0.5 : 0.9;
-            }
-        // Before fifths are taught, open strings are what a line can move between.
-        if (!sketch.has(Fifths) && std::ranges::all_of(groove, [](auto& note) { return note.role == 'R'; }))
-            liking *= 0.4;
-        const PieceDifficulty estimated = estimate(groove, sketch);
-        const f64 notes = liking * closeness(estimated.pitch, std::max(sketch.aim.pitch, 850.0), 100);
-        weights_.push_back(notes * closeness(estimated.rhythm, sketch.aim.rhythm, 60));
-        const bool leads_on = groove.back().role == 'a';
-        fill_weights_.push_back((leads_on ? 4 : 1) * notes *
-                                closeness(estimated.rhythm, sketch.aim.rhythm + 50, 60));
-        f64 moves = 0;
-        for (std::size_t i = 1; i < groove.size(); ++i) moves += groove[i].role != groove[i - 1].role;
-        richness_.push_back(liking * moves * moves + 0.1);
-        grooves_.push_back(std::move(groove));
+        const f64 hammers = known.runs && sketch.style != PracticeStyle::Rock ? 0.2 : 1;
+        const f64 liking = hammers * keep_to_known_notes(groove, sketch);
+        const auto [notes, rhythm] = estimate(groove, sketch);
+        const f64 fitting = liking * closeness(notes, std::max(sketch.aim.pitch, 850.0), 100);
+        const f64 leads_on = groove.back().role == 'a' ? 4 : 1;
+        const f64 too_hard = std::max(notes - sketch.aim.pitch, 0.0);
+        entries_.push_back(
+            {.within_phrase = fitting * closeness(rhythm, sketch.aim.rhythm, 60),
+             .at_its_end = leads_on * fitting * closeness(rhythm, sketch.aim.rhythm + 50, 60),
+             .as_model = (liking * std::pow(moves(groove), 3) + 0.1) * closeness(too_hard, 0, 100),
+             .groove = std::move(groove)});
     }
 }
 
 /// The less the book has that suits, the more often the bass makes up something of its own.
-Groove GrooveBook::draw(std::span<const f64> weights, Beats tune, Dice& dice) const {
-    std::vector<f64> answers(weights.begin(), weights.end());
-    for (std::size_t i = 0; i < answers.size(); ++i) answers[i] *= conversation(grooves_[i], tune, sketch_);
+Groove GrooveBook::draw(f64 Entry::*liking, Beats tune, Dice& dice) const {
+    std::vector<f64> weights;
+    for (const Entry& entry : entries_)
+        weights.push_back(entry.*liking * conversation(entry.groove, tune, sketch_));
     constexpr f64 own_idea = 0.1;
-    answers.push_back(own_idea);
-    const std::size_t drawn = dice.weighted(answers);
-    return drawn < grooves_.size() ? grooves_[drawn] : improvise(dice);
+    weights.push_back(own_idea);
+    const std::size_t drawn = dice.weighted(weights);
+    return drawn < entries_.size() ? entries_[drawn].groove : improvise(dice);
 }
 
 /// The notes of one of the book's grooves, to a rhythm of their own.
 Groove GrooveBook::improvise(Dice& dice) const {
-    const Groove& model = grooves_[dice.weighted(richness_)];
+    std::vector<f64> weights;
+    for (const Entry& entry : entries_) weights.push_back(entry.as_model);
+    const Groove& model = entries_[dice.weighted(weights)].groove;
     Groove groove;
     for (const RhythmBeat& beat : RhythmMaker(sketch_).typical_bar(dice)) {
         if (beat.rest) continue;

@@ -23,17 +23,21 @@ public:
     explicit GrooveBook(const Sketch& sketch);
 
     /// About as hard as the sketch aims at. It moves where the tune above it holds its notes.
-    Groove pick(Beats tune, Dice& dice) const { return draw(weights_, tune, dice); }
+    Groove pick(Beats tune, Dice& dice) const { return draw(&Entry::within_phrase, tune, dice); }
     /// For the end of a phrase: it has more to say, and leads on if the learner knows how.
-    Groove pick_fill(Beats tune, Dice& dice) const { return draw(fill_weights_, tune, dice); }
+    Groove pick_fill(Beats tune, Dice& dice) const { return draw(&Entry::at_its_end, tune, dice); }
 
 private:
-    Groove draw(std::span<const f64> weights, Beats tune, Dice& dice) const;
+    /// How gladly a groove is taken: as it is, or for its notes.
+    struct Entry {
+        f64 within_phrase{}, at_its_end{}, as_model{};
+        Groove groove;
+    };
+    Groove draw(f64 Entry::*liking, Beats tune, Dice& dice) const;
     Groove improvise(Dice& dice) const;
 
     const Sketch& sketch_;
-    std::vector<Groove> grooves_;
-    std::vector<f64> weights_, fill_weights_, richness_;
+    std::vector<Entry> entries_;
 };
 
 } // namespace zorv
