@@ -373,7 +373,10 @@ private:
         const SketchChord& before = sketch_.chord_at(bar_ * sketch_.bar() - 1);
         const int leading = (sketch_.tonic() + 11) % 12;
         u8& pitch = notes_.back().pitch;
-        if (sketch_.key.minor && (pitch + 1) % 12 == leading && holds(before.tones, leading)) ++pitch;
+        if (!sketch_.key.minor || (pitch + 1) % 12 != leading || !holds(before.tones, leading)) return;
+        ++pitch;
+        if (notes_.size() < 2) return;
+        if (u8& below = notes_[notes_.size() - 2].pitch; below + 3 == pitch) ++below; // no gap on the way
     }
 
     /// Returns the steps that it took. `model` are those to take again.
