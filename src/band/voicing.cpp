@@ -187,10 +187,13 @@ template <class Before> f32 cost_of_move(const Before& before, const Keys& keys)
            0.5f * static_cast<f32>(std::abs(before.back() - keys.back()));
 }
 
-bool has_third(const Keys& keys, const BandChord& chord) {
-    const auto third = third_of(chord.quality);
-    return third &&
-           std::ranges::any_of(keys, [&](int key) { return (key + 12 - chord.root) % 12 == *third; });
+/// Whether two tones say which chord it is: by its third, and its seventh if there is one.
+bool is_telling(const Keys& keys, const BandChord& chord) {
+    const auto third = third_of(chord.quality), seventh = seventh_of(chord.quality);
+    const auto has = [&](u8 tone) {
+        return std::ranges::any_of(keys, [&](int key) { return (key + 12 - chord.root) % 12 == tone; });
+    };
+    return third && has(*third) && (!seventh || has(*seventh));
 }
 
 /// One way to play a chord within a row of them.
@@ -199,9 +202,11 @@ struct Place {
     f32 cost{};
 };
 
-/// The chord as the lane wants it, or two telling tones of it; of one that is bare anyway, a single one.
+/// The chord as the lane wants it, or two telling tones of it; of one that is bare anyway, its fifth below
+/// the root, or a single tone.
 std::vector<Place> places_for(const VoicingRequest& request) {
-    constexpr f32 thin = 1, hollow = 3, lone = 8; // two tones; without a third; a single one
+    constexpr f32 thin = 1, hollow = 5, lone = 8; // two tones; two that say little; a single one
+    constexpr int fourth = 5;
     constexpr Voicing bare[] = {Voicing::Pow, Voicing::Oct, Voicing::One};
     std::vector<Place> places;
     const auto add = [&](const Keys& keys, f32 loss) {
@@ -210,10 +215,16 @@ std::vector<Place> places_for(const VoicingRequest& request) {
     each_voicing(request, [&](const Keys& keys) { add(keys, 0); });
     if (std::ranges::find(bare, request.voicing) == std::end(bare))
         each_pair(request,
-                  [&](const Keys& keys) { add(keys, has_third(keys, request.chord) ? thin : hollow); });
+                  [&](const Keys& keys) { add(keys, is_telling(keys, request.chord) ? thin : hollow); });
     else
         for (int key = request.instrument.lowest; key <= request.instrument.highest; ++key)
-            if (is_chord_tone(key, request.chord)) add({key}, lone);
+            if (is_chord_tone(key, request.chord)) {
+                const Keys turned = {key, key + fourth};
+                const bool is_turned =
+                    request.voicing == Voicing::Pow && turned[1] % 12 == request.chord.root;
+                if (is_turned && is_clear(turned, request.instrument)) add(turned, thin);
+                add({key}, lone);
+            }
     if (places.empty()) places.emplace_back();
     return places;
 }
