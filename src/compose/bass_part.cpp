@@ -39,7 +39,7 @@ private:
     }
 
     /// Settled before the first note, so that what leads to a root leads to where it will be. A chord keeps
-    /// its place as long as the hand keeps its own.
+    /// its place where that is no leap, as long as the hand keeps its own.
     void find_roots() {
         std::array<int, 12> climbs{};
         for (const SketchChord& chord : sketch_.chords)
@@ -49,7 +49,8 @@ private:
         for (const SketchChord& chord : sketch_.chords) {
             neck_ = &necks_.at(sketch_, chord.start);
             const auto [place, is_new] = places.try_emplace({neck_->hand, chord.root});
-            if (is_new) place->second = root_of(chord, last, climbs[chord.root]);
+            if (is_new || std::abs(place->second.value_or(last) - last) > 9)
+                place->second = root_of(chord, last, climbs[chord.root]);
             roots_.push_back(place->second);
             last = place->second.value_or(last);
         }
@@ -160,26 +161,35 @@ private:
     }
 
     int pitch_of(char role, const SketchChord& chord, int root) const {
-        // What is out of reach above the root comes from below it, if the line is near.
-        const auto above = [&](int step) {
-            if (neck_->can_reach(root + step)) return root + step;
-            const int below = root + step - 12;
-            return neck_->can_reach(below) && std::abs(below - notes_.back().pitch) <= 7 ? below : root;
-        };
         switch (role) {
-        case '3': return above(chord_tones(chord.quality)[1]);
-        case '6': return above(9);
-        case '7': return above(10);
-        case '8':
-            if (neck_->can_reach(root + 12) || !sketch_.has(Fifths)) return above(12);
-            // The fifth stands in for it; a line that comes from there goes on to what lies between.
-            if (notes_.back().pitch != fifth_of(chord, root)) return fifth_of(chord, root);
-            return above(chord_tones(chord.quality)[1] == 3 ? 10 : 9);
+        case '3': return nearest(root, chord_tones(chord.quality)[1]);
+        case '6': return nearest(root, 9);
+        case '7': return nearest(root, 10);
+        case '8': return octave_of(chord, root);
         case '5':
         case 'a': return fifth_of(chord, root);
         case 'o': return open_fifth_of(chord, root);
         default: return root;
         }
+    }
+
+    /// A note of the chord above or below its root, wherever the line is.
+    int nearest(int root, int step) const {
+        const int last = notes_.back().pitch;
+        int best = root;
+        for (const int pitch : {root + step, root + step - 12})
+            if (neck_->can_reach(pitch) && (best == root || std::abs(pitch - last) < std::abs(best - last)))
+                best = pitch;
+        return best;
+    }
+
+    /// Out of reach, the fifth stands in for it; a line that comes from there turns back.
+    int octave_of(const SketchChord& chord, int root) const {
+        if (neck_->can_reach(root + 12)) return root + 12;
+        const int fifth = sketch_.has(Fifths) ? fifth_of(chord, root) : root;
+        const int third = root + chord_tones(chord.quality)[1];
+        if (notes_.back().pitch != fifth) return fifth;
+        return sketch_.has(Approaches) && neck_->can_reach(third) ? third : root;
     }
 
     int fifth_of(const SketchChord& chord, int root) const {

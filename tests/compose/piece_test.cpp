@@ -174,6 +174,37 @@ TEST(ComposedPiece, GivesTheBassATuneToCarry) {
     EXPECT_GE(in_chord, 0.85 * with_chords) << "where chords begin";
 }
 
+TEST(ComposedPiece, HasABassThatWalksFromChordToChord) {
+    // Root, fifth and octave alone are a machine, however fast it is.
+    std::size_t changes = 0, steps = 0, pieces = 0, machines = 0;
+    for (const f64 rating : {1350, 1600, 1850})
+        for (u64 seed = 1; seed <= 20; ++seed) {
+            const ComposedPiece piece = compose_piece(request_for(InstrumentKind::Bass, rating, seed));
+            if (std::ranges::all_of(piece.score.notes, is_played)) continue; // a solo
+            const PlayedPart bass(piece.score);
+            const PlanChord* last_chord = nullptr;
+            int last = 0;
+            bool is_machine = true;
+            for (const NoteEvent* note : bass.notes) {
+                const auto next =
+                    std::ranges::upper_bound(piece.backing.chords, note->start_tick, {}, &PlanChord::tick);
+                const PlanChord& chord = *std::prev(next);
+                const int above_root = (note->pitch_midi + 12 - parse_chord(chord.symbol)->root_pc) % 12;
+                is_machine = is_machine && (above_root == 0 || above_root == 7);
+                if (last_chord && last_chord->symbol != chord.symbol) {
+                    ++changes;
+                    steps += std::abs(note->pitch_midi - last) <= 2;
+                }
+                last_chord = &chord;
+                last = note->pitch_midi;
+            }
+            ++pieces;
+            machines += is_machine;
+        }
+    EXPECT_LE(machines, pieces / 10);
+    EXPECT_GE(steps, 2 * changes / 5);
+}
+
 TEST(ComposedPiece, HasATuneThatAVoiceCouldFollow) {
     std::size_t steps = 0, stumbles = 0;
     for (const f64 rating : {1100, 1400, 1700})
