@@ -11,7 +11,7 @@ namespace {
 
 using Complex = std::complex<f64>;
 
-constexpr std::size_t most_partials = 40;
+constexpr std::size_t most_partials = 48;
 
 Complex times(Complex a, Complex b) {
     return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};

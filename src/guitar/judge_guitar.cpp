@@ -171,7 +171,8 @@ using Classes = std::bitset<12>;
 /// Holds a chord against what sounds since a strum.
 class ChordJudge {
 public:
-    ChordJudge(const PluckSpectra& spectra, std::span<const u8> pitches, const GuitarParams& params)
+    ChordJudge(const PluckSpectra& spectra, std::span<const u8> pitches, std::span<const u8> ringing,
+               const GuitarParams& params)
         : spectra_(spectra), params_(params) {
         for (const u8 pitch : pitches) {
             tones_.push_back({static_cast<u8>(pitch % 12), midi_to_frequency(pitch)});
@@ -181,6 +182,11 @@ public:
             for (int h = 1; h <= 6 && h * tone.hz <= HarmonicFit::highest_hz; ++h)
                 if (h * tone.hz >= lowest_sure_hz && owners(h * tone.hz).count() == 1)
                     distinct_.set(tone.pitch_class);
+        const int lowest = std::ranges::min(pitches);
+        for (const u8 note : ringing)
+            if (const f64 hz = midi_to_frequency(note);
+                note < lowest - 1 && left_out_.size() < 2 && !std::ranges::count(left_out_, hz))
+                left_out_.push_back(hz);
         measure_energy();
     }
 
@@ -292,7 +298,8 @@ private:
     }
 
     /// Each of its notes explains what sounds better than a note a semitone beside it would: else the one
-    /// that tells major from minor is another.
+    /// that tells major from minor is another. What a lower string explains that the chord leaves out, and
+    /// that rings on, is no such neighbour.
     bool fits_best() const {
         constexpr f64 least_gain = 0.0005, most_hidden = 0.02;
         constexpr f64 semitone = 1.0594630943592953;
@@ -300,8 +307,7 @@ private:
         if (is_one_string(fit)) return false;
         for (std::size_t c = 0; c < 12; ++c) {
             if (!chord_.test(c)) continue;
-            const auto explained_with = [&](f64 ratio) {
-                std::vector<f64> notes;
+            const auto explained_with = [&](f64 ratio, std::vector<f64> notes = {}) {
                 for (const Tone& tone : tones_)
                     if (tone.pitch_class != c) notes.push_back(tone.hz);
                 if (ratio > 0)
@@ -309,11 +315,12 @@ private:
                         if (tone.pitch_class == c) notes.push_back(ratio * tone.hz);
                 return fit.explained_by(notes);
             };
-            const f64 without = explained_with(0);
-            const f64 beside = std::max(explained_with(semitone), explained_with(1 / semitone)) - without;
+            const f64 beside =
+                std::max(explained_with(semitone, left_out_), explained_with(1 / semitone, left_out_)) -
+                explained_with(0, left_out_);
             if (!distinct_.test(c)) { // the others have all its partials
                 if (beside > most_hidden) return false;
-            } else if (const f64 gain = explained_with(1) - without;
+            } else if (const f64 gain = explained_with(1) - explained_with(0);
                        gain < least_gain || beside > params_.most_beside * gain) {
                 return false;
             }
@@ -324,7 +331,8 @@ private:
     const PluckSpectra& spectra_;
     const GuitarParams& params_;
     std::vector<Tone> tones_;
-    Classes chord_, distinct_; // the latter have partials of their own
+    Classes chord_, distinct_;  // the latter have partials of their own
+    std::vector<f64> left_out_; // lower strings that may ring on
 
     // Of all that sounds:
     f64 strongest_ = 0;
@@ -336,9 +344,10 @@ private:
 } // namespace
 
 Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
-                           std::span<const u8> pitches, const GuitarParams& params) {
+                           std::span<const u8> pitches, std::span<const u8> ringing,
+                           const GuitarParams& params) {
     if (spectra.duration_ms < 42 || spectra.peaks.empty() || !is_sounding(finder, pluck, 11)) return {};
-    const ChordJudge chord(spectra, pitches, params);
+    const ChordJudge chord(spectra, pitches, ringing, params);
     return chord.is_played(finder, pluck) ? Hearing{Verdict::positive, chord.cents()} : Hearing{};
 }
 

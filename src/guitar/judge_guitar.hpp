@@ -20,7 +20,9 @@ const GuitarParams& guitar_params(Forgiveness forgiveness);
 
 Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
                           u8 pitch, const GuitarParams& params);
+/// `ringing` are notes that may still sound, newest first.
 Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
-                           std::span<const u8> pitches, const GuitarParams& params);
+                           std::span<const u8> pitches, std::span<const u8> ringing,
+                           const GuitarParams& params);
 
 } // namespace zorv

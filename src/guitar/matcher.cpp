@@ -101,13 +101,13 @@ public:
         measured_.forget();
     }
 
-    Hearing judge(const PluckRecord& pluck, std::span<const u8> pitches, std::span<const u8>,
+    Hearing judge(const PluckRecord& pluck, std::span<const u8> pitches, std::span<const u8> ringing,
                   Forgiveness forgiveness) override {
         const PluckSpectra* spectra = measure(pluck);
         if (!spectra) return {};
         const GuitarParams& params = guitar_params(forgiveness);
         return pitches.size() == 1 ? judge_guitar_note(*spectra, finder, pluck, pitches[0], params)
-                                   : judge_guitar_chord(*spectra, finder, pluck, pitches, params);
+                                   : judge_guitar_chord(*spectra, finder, pluck, pitches, ringing, params);
     }
 
     std::vector<u8> candidates(const PluckRecord& pluck) override {
@@ -268,7 +268,8 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
             positive = verdict == Verdict::positive ? positive + 1 : 0;
             pluck->rejected = verdict == Verdict::negative;
             if (positive >= (chord ? 2 : ear_->rules.needed_in_row))
-                return played(chord ? pluck->first.touched_ms : pluck->time_ms, cents);
+                return played(chord ? ear_->finder.strum_began_ms(target.pitches.size()) : pluck->time_ms,
+                              cents);
         }
     }
     if (target.pitches.size() == 1)

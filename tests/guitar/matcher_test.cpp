@@ -149,6 +149,29 @@ TEST(StringMatcher, WaitsForTheThirdOfASlowStrum) {
         }
 }
 
+TEST(StringMatcher, HearsASoftFingerBesideAPartialOfALowerStringThatRingsOn) {
+    const std::vector<u8> a_minor = {45, 52, 57, 60, 64}, a_major = {45, 52, 57, 61, 64};
+    for (const auto& played : {a_minor, a_major}) {
+        std::vector<Stroke> strokes = {{500, 0, 40}};
+        for (std::size_t i = 0; i < played.size(); ++i)
+            strokes.push_back(
+                {900 + 9.0 * static_cast<f64>(i), i + 1, played[i], Touch::pluck, i == 3 ? 0.2 : 0.6});
+        EXPECT_EQ(taken(listen({}, strokes, 1400, {{500, {40}}, {900, a_minor}})).size(),
+                  played == a_minor ? 2u : 1u);
+    }
+}
+
+TEST(StringMatcher, TakesNoQuickPicksBeforeAStrumForItsFirstStrings) {
+    const std::vector<u8> c5 = {48, 55, 60};
+    std::vector<Stroke> strokes = {{500, 0, 40}, {625, 0, 40}, {750, 0, 40}};
+    for (std::size_t i = 0; i < c5.size(); ++i)
+        strokes.push_back({875 + 12.0 * static_cast<f64>(i), i + 1, c5[i]});
+    const auto heard =
+        listen({.acoustic = true}, strokes, 1400, {{500, {40}}, {625, {40}}, {750, {40}}, {875, c5}});
+    ASSERT_EQ(heard.back().step, 3u);
+    EXPECT_NEAR(heard.back().event.onset_ms, 875, 75);
+}
+
 TEST(StringMatcher, TakesAnyStrokeForAScratch) {
     std::vector<Stroke> strokes;
     for (const f64 at_ms : {500, 800})
