@@ -9,12 +9,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 
 namespace zorv {
 
 namespace {
 
 constexpr std::size_t most_bars = 4000;
+constexpr u64 full_chord = 3;                            // keys
 constexpr f64 least_covered = 0.62, most_clashing = 0.2; // else only a pulse goes with it
 constexpr u32 usual_unit = 9;                            // of a piece that belongs to no course
 constexpr std::string_view sevenths_belong_to[] = {"ragtime", "blues", "bossa", "jazz", "funk"};
@@ -71,23 +74,40 @@ MetreClass metre_class(const BackingSpec& backing, const std::vector<u64>& bars)
     return static_cast<MetreClass>(std::ranges::max_element(counts) - counts.begin());
 }
 
-/// Full chords may change with every beat; a tune alone has room for two in a bar of four or of six eighths,
-/// and for one more on the beat before its last note and where that comes home.
-std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector<u64>& bars, bool has_chords,
-                                   u64 last_note) {
+/// When full chords are struck.
+std::set<u64> chord_strokes(const SongScore& score) {
+    std::map<u64, u64> keys;
+    for (const NoteEvent& note : score.notes) ++keys[note.start_tick];
+    std::set<u64> strokes;
+    for (const auto& [tick, count] : keys)
+        if (count >= full_chord) strokes.insert(tick);
+    return strokes;
+}
+
+/// Whether chords are what the piece is about, though single notes stand between them.
+bool has_strokes(const std::set<u64>& strokes, const std::vector<u64>& bars) {
+    return strokes.size() >= 2 * (bars.size() - 1);
+}
+
+/// Full chords may change with every beat; between single notes, where another is struck than the bar's
+/// first. A tune alone has room for two in a bar of four or of six eighths, and for one more on the beat
+/// before its last note and where that comes home.
+std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector<u64>& bars, f64 keys_at_once,
+                                   const std::set<u64>& strokes, u64 last_note) {
+    const bool is_full = keys_at_once >= full_chord, has_chords = is_full || has_strokes(strokes, bars);
     std::vector<ChordSlot> slots;
     for (std::size_t i = 0; i + 1 < bars.size(); ++i) {
         const auto [tick, numerator, denominator] = metre_at(backing, bars[i]);
-        slots.push_back({bars[i], true});
-        if (has_chords) {
-            for (const band::PlanBeat& beat :
-                 band::beats_of_bar(backing.ppqn, {{}, 0, numerator, denominator}))
-                if (beat.tick > 0 && bars[i] + beat.tick < bars[i + 1])
-                    slots.push_back({bars[i] + beat.tick, false});
-        } else if (const u64 half = numerator / 2u * beat_ticks({tick, numerator, denominator}, backing.ppqn);
-                   (numerator == 4 && denominator == 4) || (numerator == 6 && denominator == 8)) {
-            if (bars[i] + half < bars[i + 1]) slots.push_back({bars[i] + half, false});
-        }
+        const bool has_halves = (numerator == 4 && denominator == 4) || (numerator == 6 && denominator == 8);
+        const u64 half = u64{2} * backing.ppqn * numerator / denominator;
+        const auto may_change = [&](u64 start) {
+            return is_full || (has_halves && start == bars[i] + half) ||
+                   (has_chords && strokes.contains(start) && *strokes.lower_bound(bars[i]) < start);
+        };
+        for (const band::PlanBeat& beat : band::beats_of_bar(backing.ppqn, {{}, 0, numerator, denominator}))
+            if (const u64 start = bars[i] + beat.tick;
+                beat.tick == 0 || (start < bars[i + 1] && may_change(start)))
+                slots.push_back({start, beat.tick == 0});
     }
     if (has_chords) return slots;
     const PlanMetre metre = metre_at(backing, last_note);
@@ -203,13 +223,16 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
 
     const MetreClass metre = metre_class(backing, bars);
     const Mood& mood = mood_of_band(moods, piece, score.instrument);
-    const bool has_chords = keys >= 3;
     const bool has_sevenths =
         std::ranges::find(sevenths_belong_to, mood.name) != std::end(sevenths_belong_to);
-    Harmony harmony = find_harmony(score, {.slots = chord_slots(backing, bars, has_chords, last_onset(score)),
-                                           .end = bars.back(),
-                                           .cost_within_bar = has_chords ? 0.3 : 0.75,
-                                           .sevenths = has_sevenths});
+    // A seventh may come long after its chord.
+    const std::set<u64> strokes = has_sevenths ? std::set<u64>{} : chord_strokes(score);
+    const bool has_chords = keys >= full_chord || has_strokes(strokes, bars);
+    Harmony harmony =
+        find_harmony(score, {.slots = chord_slots(backing, bars, keys, strokes, last_onset(score)),
+                             .end = bars.back(),
+                             .cost_within_bar = has_chords ? 0.3 : 0.75,
+                             .sevenths = has_sevenths});
     harmony.chords.front().tick = 0; // for the upbeat, too
     backing.chords = std::move(harmony.chords);
     arranged.key = harmony.key;

@@ -251,6 +251,17 @@ TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
     }
 }
 
+TEST(ComposeBacking, FollowsPowerChordsBetweenMutedStrings) {
+    const SongScore score = compile_sample("[A] 2\ngtr [6/0_5/2_4/2]e 6/0e 6/0 [6/3_5/5_4/5] [5/0_4/2_3/2] | "
+                                           "[6/0_5/2_4/2] 6/0 [6/0_5/2_4/2]h\nch E5 | E5",
+                                           "pos 2\n", "guitar")
+                                .score;
+    const auto chords = arrange_piece(*Moods::built_in(), Piece{}, score, false).backing.chords;
+    std::vector<int> roots;
+    for (const PlanChord& chord : chords) roots.push_back(chord.root_pc);
+    EXPECT_THAT(roots, ElementsAre(4, 7, 9, 4));
+}
+
 TEST(ComposeBacking, BelievesAWrittenMinorKey) {
     SongScore score = compile_sample("[A] 4\nrh A4h E5h | D5h B4h | E5h D5h | A4w\nch A | D | E | A").score;
     score.tempo_map.key_sigs = {{.tick = 0, .fifths = 0, .is_minor = true}};
