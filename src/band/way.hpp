@@ -3,41 +3,43 @@
 
 #include "base/types.hpp"
 
+#include <algorithm>
 #include <limits>
 #include <vector>
 
 namespace zorv::band {
 
 /// One place of each row, so that these and the moves between them cost least in all. A place has a `cost`;
-/// no row is empty.
+/// no row is empty, no move costs less than nothing.
 template <class Place, class Move>
 std::vector<Place> easiest_way(const std::vector<std::vector<Place>>& rows, Move cost_of_move) {
     struct Step {
         f32 cost; // of the best way there
-        std::size_t before;
+        std::size_t place, before;
     };
-    std::vector<std::vector<Step>> steps;
-    for (std::size_t row = 0; row < rows.size(); ++row) {
+    std::vector<std::vector<Step>> steps; // of each row, the cheapest first
+    for (const std::vector<Place>& row : rows) {
         std::vector<Step> next;
-        for (const Place& place : rows[row]) {
-            Step best{row == 0 ? 0 : std::numeric_limits<f32>::max(), 0};
-            for (std::size_t i = 0; row > 0 && i < steps.back().size(); ++i)
-                if (const f32 cost = steps.back()[i].cost + cost_of_move(rows[row - 1][i], place);
-                    cost < best.cost)
-                    best = {cost, i};
-            next.push_back({best.cost + place.cost, best.before});
+        for (std::size_t i = 0; i < row.size(); ++i) {
+            Step best{steps.empty() ? 0 : std::numeric_limits<f32>::max(), i, 0};
+            for (std::size_t j = 0; !steps.empty() && j < steps.back().size(); ++j) {
+                const Step& from = steps.back()[j];
+                if (from.cost >= best.cost) break; // nobody behind it can be better
+                const f32 cost = from.cost + cost_of_move(rows[steps.size() - 1][from.place], row[i]);
+                if (cost < best.cost) best = {cost, i, j};
+            }
+            best.cost += row[i].cost;
+            next.push_back(best);
         }
+        std::ranges::stable_sort(next, {}, &Step::cost);
         steps.push_back(std::move(next));
     }
 
     std::vector<Place> way(rows.size());
-    std::size_t place = 0;
+    std::size_t step = 0;
     for (std::size_t row = rows.size(); row-- > 0;) {
-        if (row + 1 == rows.size())
-            place = static_cast<std::size_t>(std::ranges::min_element(steps[row], {}, &Step::cost) -
-                                             steps[row].begin());
-        way[row] = rows[row][place];
-        place = steps[row][place].before;
+        way[row] = rows[row][steps[row][step].place];
+        step = steps[row][step].before;
     }
     return way;
 }
