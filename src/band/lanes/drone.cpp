@@ -35,6 +35,8 @@ int octave_for(const LanePart& part, const std::vector<Stretch>& stretches) {
     constexpr f32 cost_of_doubling = 100; // of all
     const int target = targets[part.lane.reg];
     const BandInstrument instrument = part.instrument();
+    const int lowest = instrument.lowest; // higher than an octave above the target it would be another part
+    const int highest = std::min<int>(instrument.highest, std::max(target + 12, lowest + 23));
     std::array<f32, 128> doubled{};
     SoundingKeys learner(part.plan.request.player_notes);
     for (const auto& [start, length, bar, pitch] : stretches) {
@@ -46,8 +48,8 @@ int octave_for(const LanePart& part, const std::vector<Stretch>& stretches) {
         return std::accumulate(&doubled[low], &doubled[low + 12],
                                std::abs(static_cast<f32>(low + 6 - target)));
     };
-    int best = instrument.lowest;
-    for (int low = best; low + 11 <= instrument.highest; ++low)
+    int best = lowest;
+    for (int low = lowest; low + 11 <= highest; ++low)
         if (cost(low) < cost(best)) best = low;
     return best;
 }
