@@ -67,7 +67,7 @@ const BassNeck& BassNecks::at(const Sketch& sketch, u64 tick) const {
 
 BassNecks wanted_necks(const Sketch& sketch) {
     const auto neck_at = [&](int hand) {
-        if (hand == 0) return known_neck(sketch);
+        if (!sketch.has(Fretted)) return known_neck(sketch);
         PitchPool pool;
         for (const u8 open : sketch.request.tuning.open_midi)
             for (int i = 0; i < frets_under_hand; ++i) pool.push_back(static_cast<u8>(open + hand + i));
@@ -76,7 +76,7 @@ BassNecks wanted_necks(const Sketch& sketch) {
     const int highest = sketch.has(HighNeck) ? 15 : sketch.has(Positions) ? 5 : 0;
     const int hand = std::clamp(static_cast<int>((sketch.aim.pitch - 1300) / 45), 0, highest);
     const bool has_contrast = std::ranges::any_of(sketch.phrases, &PhrasePlan::section);
-    return {neck_at(has_contrast ? std::max(hand - 5, 0) : hand), neck_at(hand)};
+    return {neck_at(has_contrast ? std::max(hand - 5, std::min(hand, 1)) : hand), neck_at(hand)};
 }
 
 } // namespace zorv
