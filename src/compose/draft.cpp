@@ -39,7 +39,10 @@ f64 within_limits(f64 bpm, const PieceRequest& request, PieceDifficulty aim) {
 
 f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDifficulty aim, Dice& dice) {
     constexpr EnumTable<WaveFocus, f64> by_focus{{1, 0.92, 1.04, 0.94, 0.9}};
-    const auto [slow, fast] = tempo_ranges[setting.style];
+    // A bass that swings would sooner run than stumble in triplets.
+    const bool runs =
+        request.instrument == InstrumentKind::Bass && !request.frozen && setting.feel == Feel::Swing;
+    const auto [slow, fast] = runs ? TempoRange{70, 180} : tempo_ranges[setting.style];
     // Where the last tries came out too easy, the next one is faster, too.
     const f64 hurry = request.frozen ? 0 : std::clamp((aim.rhythm - request.demand.rhythm) / 700, 0.0, 0.5);
     const f64 t = std::clamp((aim.rhythm - 900) / 1000 + hurry, 0.0, request.frozen ? 1 : 1.5);
