@@ -36,7 +36,8 @@ BandResult<PadPart> render_pad(const BandRequest& request) {
                 .volume = volume_at(-4 - reduction_db(request), request)};
     std::vector<VoicingRequest> requests;
     for (std::size_t i = 0; i < plan.chords.size(); ++i)
-        requests.push_back({plan.chords[i], Voicing::Open, Register::Mid, instrument, plan.kept_free[i]});
+        requests.push_back({plan.chords[i], Voicing::Open, Register::Mid, instrument, plan.kept_free[i],
+                            plan.taken_keys[i]});
     std::vector<std::vector<u8>> chords = voice_chords(requests);
     for (std::size_t i = 0; i < chords.size(); ++i)
         pad.chords.push_back({std::move(chords[i]), plan.chords[i].tick, plan.chord_end(i), 70});
