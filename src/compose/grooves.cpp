@@ -28,7 +28,8 @@ constexpr std::string_view folk[] = {
     "R-358-5a",         "RRRR555a",         "R3R5R3Ra",         "R355R35a",         "R353R35a",
     "R35835Ra",         "R535R53a",         "R5R5353a",         "R--R5--5R--R5-3-", "R-RR5-55R-RR5-3a",
     "R--R5---R--R3-5-", "R---5-55R---5-3-", "R-RR5-5-3-R-5-a-", "R-355-3-R-355-a-", "R-5-8-5-",
-    "R-R-5-8-",         "R-RR5-R-",         "R-5-RR5-",
+    "R-R-5-8-",         "R-RR5-R-",         "R-5-RR5-",         "R---..R-",         "R---..5-",
+    "R-----..",         "R-R-..R-",         "R-R-..5-",
 };
 constexpr std::string_view jigs[] = {
     "R--R--", "R--5--", "R--R-R", "R--5-R", "R-RR--", "R-R5--", "R--5-a",
