@@ -187,13 +187,12 @@ std::vector<std::vector<KeyRange>> kept_free(const BandPlan& plan) {
     return free;
 }
 
-/// Those of a tune last for a beat. A bass that walks is on its way, and leaves the chords their sevenths.
+/// Notes of a tune that last. A bass carries the chords and never rubs against their tones.
 std::vector<PlayerNote> long_notes(const BandRequest& request) {
     constexpr u8 highest_bass_key = 50;
     std::vector<PlayerNote> notes = request.player_notes;
     std::erase_if(notes, [&](const PlayerNote& note) {
-        const bool is_bass = request.no_bass && note.key <= highest_bass_key;
-        return note.duration < request.ppqn * (is_bass ? 18u : 9u) / 10;
+        return note.duration < request.ppqn * 9 / 10 || (request.no_bass && note.key <= highest_bass_key);
     });
     return notes;
 }

@@ -172,7 +172,7 @@ f32 cost_of_place(const Keys& keys, const VoicingRequest& request) {
     const f32 count = static_cast<f32>(keys.size());
     const f32 mean = static_cast<f32>(std::accumulate(keys.begin(), keys.end(), 0)) / count;
     f32 cost = 0.25f * std::abs(mean - centres[request.reg] - request.centre_shift) - 0.15f * count +
-               0.8f * static_cast<f32>(std::max(bright - keys.front(), 0));
+               0.7f * static_cast<f32>(std::max(bright - keys.front(), 0));
     for (const int key : keys) {
         const bool is_taken = request.taken[static_cast<std::size_t>(key)];
         cost += is_in_any(request.avoid, key) ? (is_taken ? 2 * among : among) : is_taken ? rub : 0;
@@ -205,7 +205,7 @@ struct Place {
 /// The chord as the lane wants it, or two telling tones of it; of one that is bare anyway, its fifth below
 /// the root, or a single tone.
 std::vector<Place> places_for(const VoicingRequest& request) {
-    constexpr f32 thin = 1, hollow = 5, lone = 8; // two tones; two that say little; a single one
+    constexpr f32 thin = 1, hollow = 10, lone = 14; // two tones; two that say little; a single one
     constexpr int fourth = 5;
     constexpr Voicing bare[] = {Voicing::Pow, Voicing::Oct, Voicing::One};
     std::vector<Place> places;
