@@ -29,7 +29,8 @@ constexpr std::string_view folk[] = {
     "R35835Ra",         "R535R53a",         "R5R5353a",         "R--R5--5R--R5-3-", "R-RR5-55R-RR5-3a",
     "R--R5---R--R3-5-", "R---5-55R---5-3-", "R-RR5-5-3-R-5-a-", "R-355-3-R-355-a-", "R-5-8-5-",
     "R-R-5-8-",         "R-RR5-R-",         "R-5-RR5-",         "R---..R-",         "R---..5-",
-    "R-----..",         "R-R-..R-",         "R-R-..5-",
+    "R-----..",         "R-R-..R-",         "R-R-..5-",         "R-RRR-5-R-3-5-a-", "R--R5-3-R--R5-3a",
+    "R-5-R-RR5-3-R-a-", "R-RR3-5-R-RR5-a-", "R-R5R-35R-R5R-3a", "RR-5R-35RR-5R-5a", "R-55R-33R-55-35a",
 };
 constexpr std::string_view jigs[] = {
     "R--R--", "R--5--", "R--R-R", "R--5-R", "R-RR--", "R-R5--", "R--5-a",
@@ -45,7 +46,7 @@ constexpr std::string_view waltzes[] = {
     "RR3355",       "R35535",       "R3585a",       "R535Ra",       "R3R5R3",       "R35853",
     "R3583a",       "R5855a",       "R--R5-5-3-5-", "R---5-53R-5-", "R-RR5-3-5-8-", "R--R3-5-8-5-",
     "R-3-5--53-5a", "R---3-5-8-53", "R-R-5-53R-a-", "R-8-5-",       "RR5-8-",       "R-5-RR",
-    "RR5-R-",
+    "RR5-R-",       "R--R3-5-8-5a", "R-3-5-8-5-3a", "R-5-8-5R3-a-",
 };
 constexpr std::string_view pop[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R---R-RR",
@@ -64,7 +65,8 @@ constexpr std::string_view pop[] = {
     "R-8-..R-R-8-5-6-", "R-8-R-8-R-8-5-8a", "R--RR--8R--R5-3-", "RR.RR.8.RR.R5.6.", "R-R.8-RR.R8.5-a-",
     "R..RR..5R..R6-5-", "R---R-5-",         "R-R-R-5-",         "R-R-8-R-",         "R-RR8-R-",
     "R-R-RR5-",         "RR8-RR5-",         "R-8-R-5-",         "R-RR5-R-",         "R8R-R8R-",
-    "R-R-5-8-",         "RR5-8-5-",         "R-..RR8-",         "R-RR8-5-",
+    "R-R-5-8-",         "RR5-8-5-",         "R-..RR8-",         "R-RR8-5-",         "R--R5-8-6-5-3-a-",
+    "R---R-3-5-6-8-a-", "R-RR3-5-8-5-3-a-", "R-..RR..R-3-5-6a", "R--RR-..8-6-5-3a",
 };
 constexpr std::string_view rock[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R-R-RRR-",
@@ -79,7 +81,8 @@ constexpr std::string_view rock[] = {
     "R--R--R-R--R8-5-", "R-RRR-R-R-RR5-7-", "RR.R..R-RR.R5-7-", "R---R-RR..R-8-7-", "R-R---RR-R-R5-a-",
     "R--R-R-R8--R5-a-", "R-8-R-RR5-7-8-R-", "R--RR--RR--R5-7-", "R.RR..R.R.RR3-5-", "R-RRR-RR5-558-5-",
     "R-R-R-8-",         "RRR-8-R-",         "R-RR8-5-",         "R-R-R-5-",         "RR8-RR8-",
-    "R-RRR-5-",         "RRRRR-8-",         "R-..RR5-",         "RRR-RR5-",
+    "R-RRR-5-",         "RRRRR-8-",         "R-..RR5-",         "RRR-RR5-",         "R-RR8-7-5-7-8-a-",
+    "R--R8---7-5-R-a-", "R-RRR-..8-7-5-3a", "RRR-8-7-RRR-5-a-", "R-R-R-RR3-3R5-5a",
 };
 constexpr std::string_view bossas[] = {
     "R---5---",         "R---5-5-",         "R--5R---",         "R--55---",         "R--5R--5",
@@ -87,7 +90,9 @@ constexpr std::string_view bossas[] = {
     "R--58--5",         "R--5R-8a",         "R-R5R-5a",         "R3-55-8a",         "R-35.58a",
     "R5-8R5-a",         "R-5R5-8a",         "R-58R-5a",         "R3-5R3-5",         "R-535-5a",
     "R5-5R5-a",         "R--R5-8-R--R5--a", "R-5R--8-5-3R--5a", "R-3-5-R8..8-5-5a", "R--R5--R8--R5--a",
-    "R--55--5R--55--a", "R--R5-8-..R-5-a-", "R--5---58--5--a-", "R--3--5-8--5--a-",
+    "R--55--5R--55--a", "R--R5-8-..R-5-a-", "R--5---58--5--a-", "R--3--5-8--5--a-", "R--R5--8--5-3-a-",
+    "R-3-5--8--6-5-a-", "R--5R-5-8-5-3-a-", "R-5-..8-..5-3-a-", "R--R5-8-6-5-..a-", "R--R5-R8-53R5--a",
+    "R-5R-.8R5-3R-5-a", "R-R5--8-5R3-5-8a", "R--55-R8--85-3-a",
 };
 /// Swung, and in quarters where the bass walks.
 constexpr std::string_view blues[] = {
@@ -268,7 +273,7 @@ Groove GrooveBook::draw(f64 Entry::*liking, Beats tune, Dice& dice) const {
     std::vector<f64> weights;
     for (const Entry& entry : entries_)
         weights.push_back(entry.*liking * conversation(entry.groove, tune, sketch_));
-    constexpr f64 own_idea = 0.1;
+    constexpr f64 own_idea = 0.2;
     weights.push_back(own_idea);
     const std::size_t drawn = dice.weighted(weights);
     return drawn < entries_.size() ? entries_[drawn].groove : improvise(dice);
