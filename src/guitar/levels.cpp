@@ -19,18 +19,19 @@ f32 recommended_noise_gate_db(f32 noise_floor_db) {
     return std::isnan(noise_floor_db) ? -52 : std::clamp(noise_floor_db + 8, -70.0f, -25.0f);
 }
 
-f64 lpc_residual_db(std::span<const f64> x) {
-    constexpr std::size_t order = 40;
-    std::array<std::array<f64, order + 1>, order + 1> c; // covariance; only the lower triangle
+f64 residual_db(const LinearPredictor& predictor, std::span<const f64> x) {
+    constexpr std::size_t most = 40;
+    const auto [order, fitted] = predictor;
+    std::array<std::array<f64, most + 1>, most + 1> c; // covariance; only the lower triangle
     for (std::size_t i = 0; i <= order; ++i)
-        c[i][0] = std::inner_product(x.begin() + order, x.begin() + lpc_fitted, x.begin() + (order - i), 0.0);
+        c[i][0] = std::inner_product(x.begin() + order, x.begin() + fitted, x.begin() + (order - i), 0.0);
     for (std::size_t i = 1; i <= order; ++i)
         for (std::size_t j = 1; j <= i; ++j)
-            c[i][j] = c[i - 1][j - 1] + x[order - i] * x[order - j] - x[lpc_fitted - i] * x[lpc_fitted - j];
+            c[i][j] = c[i - 1][j - 1] + x[order - i] * x[order - j] - x[fitted - i] * x[fitted - j];
 
     // Cholesky, in place; the loading keeps silence and pure tones solvable.
     const f64 loading = 1e-8 * c[0][0] + 1e-12;
-    std::array<f64, order + 1> a; // the predictor
+    std::array<f64, most + 1> a; // the predictor
     for (std::size_t i = 1; i <= order; ++i) {
         c[i][i] += loading;
         for (std::size_t j = 1; j <= i; ++j) {
@@ -48,12 +49,12 @@ f64 lpc_residual_db(std::span<const f64> x) {
     }
 
     f64 sum = 0;
-    for (std::size_t n = lpc_fitted; n < x.size(); ++n) {
+    for (std::size_t n = fitted; n < x.size(); ++n) {
         f64 error = x[n];
         for (std::size_t k = 1; k <= order; ++k) error += a[k] * x[n - k];
         sum += error * error;
     }
-    return 10 * std::log10(sum / static_cast<f64>(x.size() - lpc_fitted) + 1e-12);
+    return 10 * std::log10(sum / static_cast<f64>(x.size() - fitted) + 1e-12);
 }
 
 } // namespace zorv

@@ -15,9 +15,12 @@ f64 level_db(std::span<const f64> samples);
 /// For a measured noise floor: what lies below the gate is no playing.
 f32 recommended_noise_gate_db(f32 noise_floor_db);
 
-constexpr std::size_t lpc_fitted = 1024;
-/// The level of what a linear predictor, fitted to the first 1024 samples, gets wrong in the rest. A ringing
-/// string is foreseen, a pluck is not.
-f64 lpc_residual_db(std::span<const f64> samples);
+/// Foresees a sample from the ones before it.
+struct LinearPredictor {
+    std::size_t order;  // from so many, at most 40
+    std::size_t fitted; // as it went in the first samples
+};
+/// The level of what it gets wrong in the rest. A ringing string is foreseen, a pluck is not.
+f64 residual_db(const LinearPredictor& predictor, std::span<const f64> samples);
 
 } // namespace zorv

@@ -259,7 +259,10 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
     if (calls_ % (chord ? 1 : ear_->rules.judged_every) == 0) {
         auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
         if (chord && is_strumming()) return {};
-        if (chord) std::ranges::reverse(plucks); // a strum begins with its first string
+        if (chord) { // no strum is soft on each of its strings; it begins with the first
+            std::erase_if(plucks, [](const PluckRecord* pluck) { return pluck->is_soft(); });
+            std::ranges::reverse(plucks);
+        }
         for (PluckRecord* pluck : plucks) {
             const auto [verdict, cents] = ear_->judge(chord ? ear_->finder.strum(*pluck) : *pluck,
                                                       target.pitches, ringing_before(*pluck), forgiveness_);

@@ -13,6 +13,16 @@ constexpr f64 one_pluck_ms = 40;  // pick and string are heard apart, and are on
 constexpr f64 same_strum_ms = 95; // from string to string
 constexpr f64 strum_heard_ms = 100;
 
+constexpr LinearPredictor all_partials{40, 1024}, lowest_partials{32, 160};
+
+/// Of what came since a sample of the input.
+f64 newest_residual_db(const ThinnedSignal& sound, u64 begin, const LinearPredictor& predictor) {
+    const u64 position = sound.position_of(begin);
+    return position < predictor.fitted
+               ? silence_db
+               : residual_db(predictor, sound.between(position - predictor.fitted, sound.end()));
+}
+
 } // namespace
 
 f64 PluckFinder::gate_db() const { return std::max(gate_db_, std::min(floor_db_ + 5, -42.0)); }
@@ -60,6 +70,17 @@ f64 PluckFinder::strength(f64 residual_db, f64 least_strength_db) {
     return strength >= least_strength_db && residual_db >= lowest_newest + 2 ? strength : 0;
 }
 
+/// A thumb on a low string hardly moves what rings above it. Among the lowest partials alone it stands out.
+bool PluckFinder::is_soft_onset(f64 low_residual_db) {
+    f64 usual_db = low_residual_db;
+    if (low_residuals_.size() >= 10) {
+        const auto past = low_residuals_.all().first(low_residuals_.size() - 2);
+        usual_db = ranked(past, past.size() / 2);
+    }
+    low_residuals_.push(low_residual_db);
+    return low_residual_db - usual_db >= rules_.low_rise_db;
+}
+
 void PluckFinder::measure_level(std::span<const f64, string_hop> hop) {
     powers_.push(std::inner_product(hop.begin(), hop.end(), hop.begin(), 0.0) / string_hop);
     const auto some = powers_.newest(rules_.level_hops);
@@ -77,6 +98,9 @@ u64 PluckFinder::disturbed_until(const PluckRecord& pluck) const {
 
 /// A new pluck, or the release that follows a touch.
 void PluckFinder::add(PluckRecord onset) {
+    const bool touched = !plucks.empty() && plucks.back().is_soft() && !onset.is_soft() &&
+                         onset.time_ms - plucks.back().time_ms < one_pluck_ms;
+    if (touched) plucks.pop_back(); // what seemed a soft pluck was the hand before this one
     if (!plucks.empty()) {
         PluckRecord& last = plucks.back();
         const f64 since_ms = onset.time_ms + hop_ms / 2 - last.time_ms;
@@ -106,12 +130,13 @@ void PluckFinder::follow(f64 now_ms, std::span<const f64, string_hop> hop, const
     measure_level(hop);
     const f64 now_db = levels_.all().back(), hop_db = power_db(powers_.all().back());
 
-    const u64 begin = std::exchange(samples_, samples_ + string_hop), position = sound.position_of(begin);
-    const f64 residual_db = position < lpc_fitted
-                                ? silence_db
-                                : lpc_residual_db(sound.between(position - lpc_fitted, sound.end()));
-    const f64 strength_db = strength(residual_db, least_strength_db), time_ms = now_ms - hop_ms / 2;
-    if (strength_db > 0 && std::max(level_db(), hop_db) >= gate_db())
+    const u64 begin = std::exchange(samples_, samples_ + string_hop);
+    low_.push(hop);
+    const f64 strength_db = strength(newest_residual_db(sound, begin, all_partials), least_strength_db);
+    const bool is_soft = is_soft_onset(newest_residual_db(low_, begin, lowest_partials));
+    const f64 time_ms = now_ms - hop_ms / 2;
+    const bool is_apart = plucks.empty() || time_ms - plucks.back().time_ms > same_strum_ms;
+    if ((strength_db > 0 || (is_soft && is_apart)) && std::max(level_db(), hop_db) >= gate_db())
         add({.touched = begin,
              .released = begin,
              .touched_ms = time_ms,

@@ -21,9 +21,10 @@ struct OnsetRules {
     f64 peak_ms;                 // after an onset the note has its peak
     f64 echo_ms;                 // a much weaker onset so soon after another belongs to it
     f64 buzz_db;                 // a weaker onset leaves foreseeable what rings
+    f64 low_rise_db;             // so much less foreseeable lowest partials are an onset by themselves
 };
-constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40, 0};
-constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90, 8};
+constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40, 0, 9};
+constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90, 8, std::numeric_limits<f64>::infinity()};
 
 struct PluckRecord {
     u64 touched{}, released{};   // samples of the input: a pick rests on the string before it lets go
@@ -44,6 +45,9 @@ struct PluckRecord {
         int positive = 0;
     };
     std::array<Count, 4> counts{};
+
+    /// Only the lowest partials tell of it.
+    bool is_soft() const { return strength_db == 0; }
 
     /// The first string of a strum, or this one.
     struct First {
@@ -81,6 +85,7 @@ public:
 private:
     void measure_level(std::span<const f64, string_hop> hop);
     f64 strength(f64 residual_db, f64 least_strength_db);
+    bool is_soft_onset(f64 low_residual_db);
     void add(PluckRecord onset);
     u64 disturbed_until(const PluckRecord& pluck) const;
 
@@ -90,6 +95,8 @@ private:
     Recent<8> powers_;
     Recent<16> levels_;
     Recent<14> residuals_, relative_residuals_;
+    ThinnedSignal low_{400, 32};
+    Recent<12> low_residuals_;
 };
 
 } // namespace zorv

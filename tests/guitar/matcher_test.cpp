@@ -212,6 +212,24 @@ TEST(StringMatcher, HearsAGuitarWithoutItsLowestFundamentals) {
     EXPECT_THAT(named, ElementsAre(45, 43, 47, 50, 40, 52));
 }
 
+TEST(StringMatcher, HearsASoftThumbUnderARingingChord) {
+    std::vector<f32> samples(72'000);
+    const auto sound = [&](u8 pitch, int partials, f64 from_ms, f64 rises_ms, f64 level) {
+        for (auto n = static_cast<std::size_t>(from_ms * string_rate / 1000); n < samples.size(); ++n) {
+            const f64 seconds = static_cast<f64>(n) / string_rate, since_ms = 1000 * seconds - from_ms;
+            for (int h = 1; h <= partials; ++h)
+                samples[n] += static_cast<f32>(
+                    level / h * (1 - std::exp(-since_ms / rises_ms)) * std::exp(-since_ms / 2000) *
+                    std::sin(2 * std::numbers::pi * midi_to_frequency(pitch) * h * seconds));
+        }
+    };
+    for (const u8 pitch : {52, 55, 60, 64, 67}) sound(pitch, 20, 300, 0.5, 0.03);
+    const std::vector<PlayedStep> steps = {{1000, {43}}};
+    EXPECT_THAT(taken(listen(samples, guitar, steps)), IsEmpty());
+    sound(43, 4, 1000, 8, 0.04);
+    EXPECT_THAT(taken(listen(samples, guitar, steps)), ElementsAre(0));
+}
+
 TEST(StringMatcher, NamesFreePlayingAndTellsWhenItEnds) {
     const std::vector<Stroke> strokes = {{500, 5, 64},
                                          {900, 4, 59},
