@@ -71,8 +71,10 @@ private:
             const auto& struck = strokes_.during(tick, tick + 1);
             for (int key = 0; key < 128; ++key)
                 if (clashes_with(key, struck)) taken.set(static_cast<std::size_t>(key));
-            last_ = broken(static_cast<std::size_t>(symbol - '1'), taken);
-            part_.add(tick, duration, last_, velocity, weight);
+            if (const auto key = broken(static_cast<std::size_t>(symbol - '1'), taken)) {
+                last_ = *key;
+                part_.add(tick, duration, last_, velocity, weight);
+            }
             return;
         }
         std::vector<u8> left = keys();
@@ -85,8 +87,8 @@ private:
     }
 
     /// A single key of the chord; beyond the last it goes on an octave higher. A broken chord moves on: where
-    /// a key is taken the nearest other tone stands in, but not the one before.
-    u8 broken(std::size_t index, const std::bitset<128>& taken) {
+    /// a key is taken the nearest other tone stands in, but not the one before; there may be none.
+    std::optional<u8> broken(std::size_t index, const std::bitset<128>& taken) {
         const u8 key = keys()[index % keys().size()];
         const std::size_t raised = key + 12 * (index / keys().size());
         const int wanted = raised > instrument_.highest ? key : static_cast<int>(raised);
@@ -100,7 +102,7 @@ private:
             if (is_chord_tone(other, plan_.chords[chord_]) && !taken[other] &&
                 (!best || cost(other) < cost(*best)))
                 best = other;
-        return best.value_or(key);
+        return best;
     }
 
     const LanePart& part_;

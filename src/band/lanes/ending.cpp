@@ -33,6 +33,11 @@ public:
             std::max<u64>(std::min(std::min(bar_.end, part_.plan.chord_end(chord_)) - start_, longest), 1);
         taken_ =
             TakenKeys(part_.plan.request.player_notes, part_.plan.long_notes).during(start_, start_ + held_);
+        // An ending is held for long, and rubs against short notes as well.
+        SoundingKeys learner(part_.plan.request.player_notes);
+        const auto& played = learner.during(start_, start_ + held_);
+        for (int key = 0; key < 128; ++key)
+            if (clashes_with(key, played)) taken_.set(static_cast<std::size_t>(key));
         switch (part_.lane.kind) {
         case LaneKind::Bass: return play_bass();
         case LaneKind::Chords:
@@ -89,8 +94,7 @@ private:
                                                       : is_chord_tone(key, chord());
         };
         for (int key = instrument.lowest; key <= instrument.highest; ++key)
-            if (fits(key) && !taken_[static_cast<std::size_t>(key)] &&
-                (!best || cost(key) < cost(*best)))
+            if (fits(key) && !taken_[static_cast<std::size_t>(key)] && (!best || cost(key) < cost(*best)))
                 best = key;
         if (best) part_.add(start_, held_, *best, 72, 20);
     }
