@@ -163,7 +163,8 @@ private:
     int pitch_of(char role, const SketchChord& chord, int root) const {
         switch (role) {
         case '3': return nearest(root, chord_tones(chord.quality)[1]);
-        case '6': return nearest(root, 9);
+        case '6': // in some keys the seventh fits where a sixth would not
+            return nearest(root, holds(sketch_.key_scale(), root + 9) ? 9 : 10);
         case '7': return nearest(root, 10);
         case '8': return octave_of(chord, root);
         case '5':
