@@ -232,7 +232,8 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
         find_harmony(score, {.slots = chord_slots(backing, bars, keys, strokes, last_onset(score)),
                              .end = bars.back(),
                              .cost_within_bar = has_chords ? 0.3 : 0.75,
-                             .sevenths = has_sevenths});
+                             .sevenths = has_sevenths,
+                             .blues = mood.name == "blues"});
     harmony.chords.front().tick = 0; // for the upbeat, too
     backing.chords = std::move(harmony.chords);
     arranged.key = harmony.key;

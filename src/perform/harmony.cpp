@@ -37,6 +37,7 @@ struct Candidate {
     u8 root{};
     u16 tones{}, above{}, below{}; // pitch classes, as bits: those of the chord, and what clashes with it
     f64 prior{};
+    u16 seventh{}; // that has to be heard
 };
 
 constexpr u16 turned(u16 classes, int by) {
@@ -119,7 +120,15 @@ f64 weight_of_degree(int degree, bool minor) {
     }
 }
 
-std::array<Candidate, candidate_count> candidates_in(BandKey key, bool sevenths) {
+/// A minor blues touches neither the major third nor the sixth.
+bool is_major_blues(const SongScore& score, BandKey key) {
+    return std::ranges::any_of(score.notes, [&](const NoteEvent& note) {
+        const int degree = (note.pitch_midi + 12 - key.tonic) % 12;
+        return degree == 4 || degree == 9;
+    });
+}
+
+std::array<Candidate, candidate_count> candidates_in(BandKey key, bool sevenths, bool blues) {
     constexpr u16 major_scale = 0b101010110101, minor_scale = 0b010110101101;
     std::array<Candidate, candidate_count> candidates;
     for (u8 root = 0; root < 12; ++root)
@@ -129,6 +138,9 @@ std::array<Candidate, candidate_count> candidates_in(BandKey key, bool sevenths)
             for (const i8 tone : shape.tones)
                 if (tone >= 0) tones |= 1 << (root + tone) % 12;
             const int degree = (root - key.tonic + 12) % 12;
+            const bool is_blue = blues && shape.quality == PlanQuality::Dominant7 &&
+                                 (degree == 0 || degree == 5 || degree == 7);
+            if (is_blue) tones |= 1 << (root + 3) % 12; // which the tune sings above it
             u16 scale = turned(key.minor ? minor_scale : major_scale, key.tonic);
             if (key.minor && degree == 7) scale |= 1 << (key.tonic + 11) % 12; // the leading note
             // A major seventh colours its chord.
@@ -139,8 +151,14 @@ std::array<Candidate, candidate_count> candidates_in(BandKey key, bool sevenths)
                          tones,
                          static_cast<u16>(turned(tones, 1) & ~tones),
                          static_cast<u16>(turned(tones, 11) & ~(tones | colour)),
-                         weight_of_degree(degree, key.minor) - shape.penalty};
-            if (tones & ~scale) candidate.prior -= 0.9;
+                         weight_of_degree(degree, key.minor) - shape.penalty,
+                         static_cast<u16>(shape.tones[3] >= 0 ? 1 << (root + shape.tones[3]) % 12 : 0)};
+            if (is_blue) {
+                candidate.prior += 0.15;
+                candidate.seventh = 0;
+            } else if (tones & ~scale) {
+                candidate.prior -= 0.9;
+            }
             const bool is_seventh =
                 shape.quality == PlanQuality::Major7 || shape.quality == PlanQuality::Minor7;
             if (is_seventh && !sevenths) candidate.prior = impossible;
@@ -198,8 +216,7 @@ f64 fit(const Candidate& candidate, const Heard& heard, const WeightOf& weight_o
         candidate.prior + (2.2 * weight_of(candidate.tones) - 0.7 * weight_of(candidate.above)) / heard.total;
     if (heard.weights[candidate.root] > 0) score += 0.35;
     if (heard.bass == candidate.root) score += 0.5;
-    const i8 seventh = candidate.shape->tones[3];
-    if (seventh >= 0 && heard.weights[(candidate.root + seventh) % 12] <= 0) score -= 0.6;
+    if (candidate.seventh && weight_of(candidate.seventh) <= 0) score -= 0.6;
     return score;
 }
 
@@ -235,7 +252,7 @@ u64 last_onset(const SongScore& score) {
 
 Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
     const BandKey key = find_key(score);
-    const auto candidates = candidates_in(key, search.sevenths);
+    const auto candidates = candidates_in(key, search.sevenths, search.blues && is_major_blues(score, key));
     const std::vector<Heard> heard = listen(score, search);
 
     // The best way to each candidate of each slot, and the candidate that it comes from.

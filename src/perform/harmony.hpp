@@ -20,6 +20,7 @@ struct HarmonySearch {
     u64 end{};             // of the last slot
     f64 cost_within_bar{}; // of a change of chord there
     bool sevenths{};       // major and minor sevenths may be heard in it
+    bool blues{};          // the first, the fourth and the fifth chord have theirs, heard or not
 };
 
 struct Harmony {

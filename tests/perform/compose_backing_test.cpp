@@ -262,6 +262,16 @@ TEST(ComposeBacking, FollowsPowerChordsBetweenMutedStrings) {
     EXPECT_THAT(roots, ElementsAre(4, 7, 9, 4));
 }
 
+TEST(ComposeBacking, GivesABluesItsSevenths) {
+    SongScore score = compile_sample("[A] 4\nrh [A3_C#4_E]h C5 A4 | [D4_F#_A]h C5 A4 | [E4_G#_B]h G4 E4 | "
+                                     "[A3_C#4_E]w\nch A *4")
+                          .score;
+    score.tempo_map.key_sigs = {{.is_minor = true}}; // as many write it, for the scale of its tune
+    for (const PlanChord& chord :
+         arrange_piece(*Moods::built_in(), Piece{.tags = {"blues"}}, score, false).backing.chords)
+        EXPECT_EQ(chord.quality, PlanQuality::Dominant7) << int{chord.root_pc};
+}
+
 TEST(ComposeBacking, BelievesAWrittenMinorKey) {
     SongScore score = compile_sample("[A] 4\nrh A4h E5h | D5h B4h | E5h D5h | A4w\nch A | D | E | A").score;
     score.tempo_map.key_sigs = {{.tick = 0, .fifths = 0, .is_minor = true}};
