@@ -30,9 +30,13 @@ std::vector<Key> first_keys(const PieceRequest& request) {
     case InstrumentKind::Piano:
         if (request.skills.has(WhiteKeys)) return {};
         return {{-6, false}}; // all five black keys
-    case InstrumentKind::Guitar:
+    case InstrumentKind::Guitar: {
         if (request.skills.has(Fretted)) return {};
-        return {strings.size() < 3 ? Key{1, false} : major_key_of(strings[strings.size() - 3] % 12)};
+        const Key major = strings.size() < 3 ? Key{1, false} : major_key_of(strings[strings.size() - 3] % 12);
+        const Key minor{major.fifths, true}; // on the same strings
+        if (request.frozen || !holds(classes_of(strings), tonic_of(minor))) return {major};
+        return {major, minor};
+    }
     case InstrumentKind::Bass: break;
     }
     if (request.skills.has(Fretted)) return {};
@@ -122,8 +126,14 @@ ChordQuality triad(ChordQuality quality) {
     }
 }
 
-/// On open strings only tonic, fourth and fifth can be had.
-void keep_to_open_strings(SketchChord& chord, u8 tonic, PitchClasses open) {
+/// A bass has only tonic, fourth and fifth there, a guitar in minor no raised seventh.
+void keep_to_open_strings(SketchChord& chord, const Sketch& sketch, PitchClasses open) {
+    const u8 tonic = sketch.tonic();
+    if (sketch.request.instrument == InstrumentKind::Guitar) {
+        if (sketch.key.minor && holds(chord.tones & ~open, tonic + 11))
+            chord = {chord.start, chord.duration, chord.root, ChordQuality::Minor};
+        return;
+    }
     if (holds(open, chord.root)) return;
     const int above = (chord.root + 12 - tonic) % 12;
     const int near = above == 2 ? 5 : above >= 10 ? 7 : 0;
@@ -158,7 +168,7 @@ Key choose_key(const PieceRequest& request, PracticeStyle style, Dice& dice) {
 
 std::vector<SketchChord> choose_chords(const Sketch& sketch, Dice& dice) {
     const bool sevenths = sketch.style == PracticeStyle::Blues || sketch.has(Sevenths);
-    const bool on_open_strings = sketch.request.instrument == InstrumentKind::Bass && !sketch.has(Fretted);
+    const bool on_open_strings = sketch.request.instrument != InstrumentKind::Piano && !sketch.has(Fretted);
     const PitchClasses open = classes_of(sketch.request.tuning.open_midi);
     const u64 bar = sketch.bar();
     const u8 tonic = sketch.tonic();
@@ -173,7 +183,7 @@ std::vector<SketchChord> choose_chords(const Sketch& sketch, Dice& dice) {
             SketchChord& chord =
                 chords.emplace_back(start, duration, static_cast<u8>((tonic + roman.above_tonic) % 12),
                                     sevenths ? roman.quality : triad(roman.quality));
-            if (on_open_strings) keep_to_open_strings(chord, tonic, open);
+            if (on_open_strings) keep_to_open_strings(chord, sketch, open);
             start += duration;
         };
         add(text.substr(0, slash), first);

@@ -155,6 +155,10 @@ std::vector<Stroke> accompany(Texture texture, const SketchChord& chord, const S
     case Texture::RootAndFifths: return cycle(span, 480, {{root}, {near_fifth}, {near_fifth}});
     case Texture::RockingFifth: return cycle(span, 720, {{root}, {near_fifth}});
     case Texture::LeadingOn: return lead_on(chord, root, near_fifth, next_root, scale);
+    case Texture::Waltz: {
+        const Voicing pair = root < 46 ? Voicing{fifth, static_cast<u8>(third + 12)} : Voicing{third, fifth};
+        return cycle(span, 480, {{root}, pair, pair});
+    }
     case Texture::Boogie: {
         const u8 low = root > 50 ? root - 12 : root, up = low + tones[1], top = low + tones[2];
         return cycle(span, 480, {{low}, {up}, {top}, {static_cast<u8>(top + 2)}});

@@ -32,6 +32,7 @@ enum class Texture : u8 {
     RockingFifth,  // in six
     LeadingOn,     // a held root, and on the last beat a step to the next one
     Boogie,        // in quarters up to the sixth
+    Waltz,         // an oom-pah whose chords never growl
 };
 
 struct Stroke {

@@ -37,10 +37,6 @@ private:
     const PitchPool& pool_of(const MelodyNote& note) const {
         return pools_[std::min<std::size_t>(note.start / sketch_.bar() / 4, pools_.size() - 1)];
     }
-    bool is_wanted(u8 pitch) const {
-        const auto& wanted = sketch_.request.focus_pitches;
-        return std::ranges::find(wanted, pitch) != wanted.end();
-    }
     bool is_chord_tone(u8 pitch, const MelodyNote& note) const {
         return holds(sketch_.chord_at(note.start).tones, pitch);
     }
@@ -57,10 +53,15 @@ private:
         const bool by_step =
             !request.frozen && request.instrument == InstrumentKind::Piano && !sketch_.has(Skill::Skips);
         const int far = by_step ? 2 : request.frozen || request.focus == WeakSpotRepair ? 7 : 5;
-        if (note.fixed || is_wanted(note.pitch) || pitch + 5 < pool.front() || pitch > pool.back() + 5 ||
+        if (note.fixed || sketch_.wants(note.pitch) || pitch + 5 < pool.front() || pitch > pool.back() + 5 ||
             from == 0 || from > far || to > (by_step ? 2 : 7))
             return {};
-        if (is_chord_tone(pitch, note)) return to == 0 ? std::nullopt : std::optional(Spot{from + to, i});
+        const bool sticks_out = !request.frozen && request.focus != WeakSpotRepair && from + to > 7;
+        if (is_chord_tone(pitch, note))
+            return to == 0 || sticks_out ? std::nullopt : std::optional(Spot{from + to, i});
+        // What is foreign to the chord goes on by a step, and a blues has no use for other notes than its
+        // own.
+        if (!request.frozen && (to > 2 || sketch_.style == PracticeStyle::Blues)) return {};
         if (std::ranges::binary_search(pool, pitch))
             return note.strong || to == 0 ? std::nullopt : std::optional(Spot{from + to, i});
         if (note.strong) return {};
@@ -69,7 +70,7 @@ private:
             (is_chord_tone(pitch - 1, note) || is_chord_tone(pitch - 1, next) || is_altered(pitch + 1, note)))
             return {};
         if (to == 1) return Spot{from, i}; // a foreign note that resolves at once
-        if (next.fixed || is_wanted(next.pitch)) return {};
+        if (next.fixed || sketch_.wants(next.pitch)) return {};
         for (const int step : {1, -1}) {
             const auto neighbour = static_cast<u8>(pitch + step);
             if (std::ranges::binary_search(pool, neighbour) &&
@@ -81,7 +82,7 @@ private:
 
     bool settle(const Spot& spot, u8 pitch, bool is_at_home) {
         MelodyNote &note = notes_[spot.note], &next = notes_[spot.note + 1];
-        if (note.fixed || is_wanted(note.pitch) || notes_[spot.note - 1].pitch == pitch ||
+        if (note.fixed || sketch_.wants(note.pitch) || notes_[spot.note - 1].pitch == pitch ||
             next.pitch == pitch)
             return false;
         if (spot.next && next.fixed) return false;

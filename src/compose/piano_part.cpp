@@ -33,6 +33,7 @@ PitchPool right_hand_pool(const Sketch& sketch) {
     }
     const int anchor = base + (sketch.tonic() + 12 - base % 12) % 12;
     int low = anchor - below, high = anchor + above;
+    if (!sketch.request.frozen) high = std::min(high, 84); // nobody likes to count ledger lines
     for (const u8 pitch : sketch.request.focus_pitches) {
         if (pitch < middle) continue;
         if (pitch < low && low - pitch < 8) low = pitch;
@@ -165,6 +166,7 @@ std::vector<Texture> textures(const Sketch& sketch) {
         auto list = textures_of_style(sketch);
         // Even eighths would trip over swung ones.
         if (!sketch.request.frozen && sketch.feel == Feel::Swing) std::erase(list, AlbertiBass);
+        if (!sketch.request.frozen) std::ranges::replace(list, OomPah, Waltz);
         return list;
     };
     if (sketch.request.frozen || demand >= 1450) return of_style();
@@ -174,7 +176,7 @@ std::vector<Texture> textures(const Sketch& sketch) {
     if (demand < 1190) return {HeldRoot, OpenFifth, step};
     std::vector<Texture> list = {OpenFifth, step, step};
     if (sketch.has(Triads) && !in_six)
-        list.push_back(in_three                               ? OomPah
+        list.push_back(in_three                               ? Waltz
                        : sketch.style == PracticeStyle::Bossa ? Dotted
                        : sketch.style == PracticeStyle::Blues ? Boogie
                                                               : BrokenQuarters);
@@ -182,17 +184,28 @@ std::vector<Texture> textures(const Sketch& sketch) {
     return list;
 }
 
-/// The right hand holds a tone or two while the left has the tune. It may leave the first beat to that.
-void hold_above(const SketchChord& chord, int missing, u64 late, std::vector<PartNote>& notes) {
-    for (u8 pitch = 60; pitch <= 69 && missing > 0; ++pitch)
-        if (holds(chord.tones, pitch)) {
-            notes.push_back({chord.start + late, chord.duration - late, pitch, 64});
-            --missing;
-        }
+/// What the right hand does with a chord while the left has the tune.
+enum class Beside : u8 {
+    Held,
+    Late,    // held, but the first beat is the tune's
+    OffBeats // struck between the beats that the tune leans on
+};
+
+void play_above(const Sketch& sketch, const SketchChord& chord, Beside way, std::size_t tones,
+                std::vector<PartNote>& notes) {
+    PitchPool pitches = pitches_within(60, 69, chord.tones);
+    pitches.resize(std::min(pitches.size(), tones));
+    const auto strike = [&](u64 at, u64 duration) {
+        for (const u8 pitch : pitches) notes.push_back({chord.start + at, duration, pitch, 64});
+    };
+    if (way == Beside::Held) return strike(0, chord.duration);
+    if (way == Beside::Late && chord.duration > 480) return strike(480, chord.duration - 480);
+    for (u64 at = 480; at < chord.duration; at += sketch.metre.numerator == 3 ? 480 : 960) strike(at, 480);
 }
 
 /// Below the right hand, for as long as the chord lasts.
-void play_below(std::vector<Stroke> strokes, const SketchChord& chord, std::vector<PartNote>& notes) {
+void play_below(std::vector<Stroke> strokes, const SketchChord& chord, bool is_frozen,
+                std::vector<PartNote>& notes) {
     int ceiling = 72, low = 127, high = 0;
     for (const PartNote& note : notes)
         if (note.hand == Hand::Right && note.start < chord.end() && note.start + note.duration > chord.start)
@@ -202,9 +215,13 @@ void play_below(std::vector<Stroke> strokes, const SketchChord& chord, std::vect
         high = std::max<int>(high, stroke.pitches.back());
     }
     const int shift = high >= ceiling && low >= 43 ? 12 : 0;
+    // Far down a third only growls.
+    const auto growls = [&](int pitch, int lowest) {
+        return !is_frozen && lowest - shift < 46 && pitch != lowest && pitch - lowest < 5;
+    };
     for (const Stroke& stroke : strokes)
         for (const u8 pitch : stroke.pitches)
-            if (pitch - shift < ceiling)
+            if (pitch - shift < ceiling && !growls(pitch, stroke.pitches.front()))
                 notes.push_back({chord.start + stroke.start, stroke.duration, static_cast<u8>(pitch - shift),
                                  static_cast<u8>(stroke.start == 0 ? 70 : 62), Hand::Left});
 }
@@ -244,8 +261,10 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
                               sketch.has(Inversions) && i > 0 && !is_end ? &voicing : nullptr,
                               sketch.request.frozen ? std::nullopt : sung_at(chord.start, notes));
         if (left[chord.start / sketch.bar() / 4]) {
-            hold_above(chord, sketch.request.frozen || wanted >= 1300 ? 2 : 1,
-                       sways && i + 1 < sketch.chords.size() ? 480 : 0, notes);
+            const Beside way = !sways || i + 1 == sketch.chords.size() ? Beside::Held
+                               : wanted < 1450                         ? Beside::Late
+                                                                       : Beside::OffBeats;
+            play_above(sketch, chord, way, sketch.request.frozen || wanted >= 1300 ? 2 : 1, notes);
             continue;
         }
         // An answer repeats the bar before it, so there the end begins a bar earlier.
@@ -266,7 +285,7 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
             strokes.resize(1);
             strokes.front().duration = chord.duration;
         }
-        play_below(std::move(strokes), chord, notes);
+        play_below(std::move(strokes), chord, sketch.request.frozen, notes);
     }
 }
 

@@ -142,8 +142,10 @@ RhythmMaker::RhythmMaker(const Sketch& sketch)
     // Who knows no sixteenths plays all the more eighths.
     if (!request.frozen)
         density_ = std::min(density_, std::ranges::max(choices_, {}, &Choice::notes_per_beat).notes_per_beat);
+    // Fast notes want long ones beside them, or nobody hears where a line is going.
+    const f64 variety = request.frozen ? 0.6 : std::max(0.6, 0.4 * density_);
     for (Choice& choice : choices_) {
-        const f64 off = (choice.notes_per_beat - density_) / 0.6;
+        const f64 off = (choice.notes_per_beat - density_) / variety;
         choice.weight = (std::exp(-off * off / 2) + 0.015) * choice.weight;
     }
 }

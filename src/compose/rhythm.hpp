@@ -9,6 +9,7 @@ struct RhythmBeat {
     u64 start{}, duration{}; // ticks from the start of the bar
     bool rest{};
     u64 end() const { return start + duration; }
+    bool operator==(const RhythmBeat&) const = default;
 };
 using Rhythm = std::vector<RhythmBeat>; // without gaps
 

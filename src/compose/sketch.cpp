@@ -36,6 +36,10 @@ PitchClasses Sketch::tune_scale() const {
     return key_scale();
 }
 
+bool Sketch::wants(u8 pitch) const {
+    return std::ranges::find(request.focus_pitches, pitch) != request.focus_pitches.end();
+}
+
 const SketchChord& Sketch::chord_at(u64 tick) const {
     const auto after = std::ranges::upper_bound(chords, tick, {}, &SketchChord::start);
     return after == chords.begin() ? *after : *(after - 1);

@@ -69,6 +69,8 @@ struct Sketch {
     PitchClasses key_scale() const;
     /// What melodies use: the same, or five notes of it that always sound well.
     PitchClasses tune_scale() const;
+    /// Whether the learner is to meet this note.
+    bool wants(u8 pitch) const;
     /// The last chord that starts at or before the tick, else the first.
     const SketchChord& chord_at(u64 tick) const;
 

@@ -69,11 +69,14 @@ struct Homecoming {
     std::size_t notes{};
     std::array<i8, 3> above{};
 };
+// clang-format off
 constexpr Homecoming homecomings[] = {
-    {1, {4}},       {1, {7}},       {1, {-5}},                                                    //
-    {2, {4, 2}},    {2, {7, 4}},    {2, {0, 0}},    {2, {4, 4}},    {2, {-5, -5}},  {2, {-5, 0}}, //
-    {3, {4, 2, 0}}, {3, {4, 4, 2}}, {3, {7, 4, 2}}, {3, {0, 0, 0}}, {3, {7, 7, 4}}, {3, {-5, -5, 0}},
+    {1, {4}}, {1, {7}}, {1, {-5}},
+    {2, {4, 2}}, {2, {2, 2}}, {2, {0, 2}}, {2, {7, 4}}, {2, {0, 0}}, {2, {4, 4}}, {2, {-5, -5}}, {2, {-5, 0}},
+    {3, {4, 2, 0}}, {3, {4, 4, 2}}, {3, {0, 4, 2}}, {3, {7, 5, 2}}, {3, {7, 4, 2}}, {3, {0, 0, 0}},
+    {3, {7, 7, 4}}, {3, {-5, -5, 0}},
 };
+// clang-format on
 
 int note_count(const Rhythm& rhythm) {
     return static_cast<int>(std::ranges::count(rhythm, false, &RhythmBeat::rest));
@@ -243,12 +246,16 @@ private:
         idea.first_pitch = notes_[from].pitch;
     }
 
-    /// Two long notes are no idea that anybody would know again.
+    /// Two long notes are no idea that anybody would know again. Where there are only quarters and halves,
+    /// chance alone would often give a tune one rhythm for all its bars.
     Rhythm told_rhythm(bool opens) {
         Rhythm rhythm = rhythms_.whole_bar(dice_);
         const int enough = sketch_.metre.numerator == 3 ? 2 : 3;
-        for (int i = 0; opens && i < 4 && note_count(rhythm) < enough; ++i)
-            rhythm = rhythms_.whole_bar(dice_);
+        const auto is_dull = [&] {
+            return opens ? note_count(rhythm) < enough
+                         : !sketch_.has(Skill::Eighths) && rhythm == ideas_.front().rhythm;
+        };
+        for (int i = 0; i < 4 && is_dull(); ++i) rhythm = rhythms_.whole_bar(dice_);
         return rhythm;
     }
 
@@ -390,7 +397,7 @@ private:
                 add(beat, first);
             } else {
                 const int* known = steps.size() < model.size() ? &model[steps.size()] : nullptr;
-                step_ = next_step(bar_ * sketch_.bar() + beat.start, left, goal, known);
+                step_ = next_step(beat, left, goal, known);
                 steps.push_back(step_);
                 add(beat, *last_ + step_);
             }
@@ -399,24 +406,28 @@ private:
         return steps;
     }
 
-    int next_step(u64 tick, int left, int goal, const int* known) {
+    int next_step(const RhythmBeat& beat, int left, int goal, const int* known) {
+        const u64 tick = bar_ * sketch_.bar() + beat.start;
         const Harmony& harmony = harmony_at(tick);
         const bool was_home = harmony.is_home[static_cast<std::size_t>(*last_)];
         // Four open strings hold few chord tones: a tune of these alone would stand still.
         const bool on_open_strings =
             sketch_.request.instrument == InstrumentKind::Guitar && !sketch_.has(Skill::Fretted);
-        const f64 foreign = !sketch_.is_strong(tick) ? 0.8 : on_open_strings ? 0.5 : 0.1;
+        const bool is_heard = sketch_.is_strong(tick) || beat.duration >= 720;
+        const f64 foreign = !is_heard ? 0.8 : on_open_strings ? 0.5 : 0.1;
         std::array<f64, 11> weights{};
         for (int step = -voice_.widest; step <= voice_.widest; ++step) {
             const int place = *last_ + step, distance = std::abs(step), away = std::abs(place - goal);
+            const int behind = away - left - (voice_.widest > 1); // a third leads into the next bar as well
             if (place < low_ || place > high_) continue;
             f64 weight = voice_.by_distance[static_cast<std::size_t>(distance)] * keeps_its_way(step);
             if (!harmony.is_home[static_cast<std::size_t>(place)]) weight *= distance > 1 ? 0.05 : foreign;
             if (!was_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
             if (is_awkward(harmony, place)) weight *= 0.005;
-            if (away > left) weight /= 1 << std::min(4 * (away - left), 24);
+            if (sketch_.wants(harmony.pitches[static_cast<std::size_t>(place)])) weight *= 2;
+            if (behind > 0) weight /= 1 << std::min(4 * behind, 24);
             if (left == 1 && away == 0) weight *= 0.12; // the next bar would only repeat it
-            if (known && away <= left + (voice_.widest > 1)) weight *= likeness(step, *known);
+            if (known && behind <= 0) weight *= likeness(step, *known);
             weights[static_cast<std::size_t>(step + voice_.widest)] = weight + 1e-9;
         }
         const auto count = static_cast<std::size_t>(2 * voice_.widest + 1);

@@ -25,7 +25,8 @@ std::string objection(const ComposedPiece& piece, const PieceRequest& request) {
     const bool in_quarters = plan.swing_ratio == 0.5f && plan.denominator == 4 && !has(Eighths);
     if (plan.numerator == 3 && !has(ThreeFour)) return "a waltz";
     if (plan.denominator == 8 && !has(SixEight)) return "6/8";
-    if (piece.key.minor && !has(MinorKeys)) return "a minor key";
+    const bool on_open_strings = request.instrument != InstrumentKind::Piano && !has(Fretted);
+    if (piece.key.minor && !has(MinorKeys) && !on_open_strings) return "a minor key";
     const PlayedPart part(piece.score);
     u64 busy_until[2] = {};
     const NoteEvent* last = nullptr;
