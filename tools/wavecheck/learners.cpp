@@ -51,24 +51,38 @@ Standing standing_after(std::size_t lessons, InstrumentKind instrument) {
             learned_skills(course, course.units[position.unit].order, done, "beginner")};
 }
 
-/// What somebody can play, on the scale of `piece_difficulty`.
+/// Each D and each B.
+bool is_weak_spot(u8 pitch) { return pitch % 12 == 2 || pitch % 12 == 11; }
+
+/// What a learner can do in one wave.
+struct Form {
+    std::size_t lessons{};   // done by now
+    PieceDifficulty level{}; // of pieces of which they hit 85 % of the notes, most of these in time
+    bool has_weak_spots{};   // notes of which they miss half
+    f64 endurance = 1;       // the share of the piece after which they give up
+};
+
 class Hands {
 public:
-    Hands(f64 level, u64 seed) : level_(level), random_(seed) {}
+    Hands(const Form& form, u64 seed) : form_(form), random_(seed) {}
 
-    /// Of a piece at their level they hit 85 % of the notes, most of these in time.
     void play(PracticeSession& session) {
         const PieceDifficulty piece = piece_difficulty(*session.score());
-        const f64 right = 1 / (1 + std::exp(-((level_ - piece.pitch) / 150 + std::log(0.85 / 0.15))));
-        const f64 spread_ms = 62 * std::clamp(std::exp2((piece.rhythm - level_) / 377), 0.12, 3.5);
+        const f64 right =
+            1 / (1 + std::exp(-((form_.level.pitch - piece.pitch) / 150 + std::log(0.85 / 0.15))));
+        const f64 spread_ms =
+            62 * std::clamp(std::exp2((piece.rhythm - form_.level.rhythm) / 377), 0.12, 3.5);
+        const f64 end_ms = form_.endurance * session.score()->duration_ms;
         std::vector<PlayedInputEvent> events;
         std::optional<u32> step;
         f64 late_ms = 0;
         for (const Strike& strike : strikes(session.note_results())) {
+            if (strike.time_ms >= end_ms) break;
             if (step != strike.step) late_ms = spread_ms * normal_(random_);
             step = strike.step;
+            const bool is_weak = form_.has_weak_spots && is_weak_spot(strike.pitch);
             u8 key = strike.pitch;
-            if (!chance(right)) {
+            if (!chance(is_weak ? right / 2 : right)) {
                 if (chance(0.5)) continue;
                 key += chance(0.5) ? -1 : 1;
             }
@@ -82,14 +96,51 @@ public:
 private:
     bool chance(f64 probability) { return std::bernoulli_distribution(probability)(random_); }
 
-    f64 level_;
+    Form form_;
     std::mt19937_64 random_;
     std::normal_distribution<f64> normal_;
 };
 
+/// How a learner is from wave to wave.
+class Life {
+public:
+    Life(const Learner& learner, u64 seed)
+        : learner_(learner), random_(seed),
+          first_(standing_after(learner.lessons, learner.instrument).rating) {}
+
+    Form next() {
+        const u32 number = ++number_;
+        Form form{.lessons = learner_.lessons};
+        const bool improves = learner_.habit == Habit::Improving || learner_.habit == Habit::Leaping;
+        if (improves) form.lessons += number / 4; // slower than they get better
+        f64 level = improves ? first_ : standing_after(form.lessons, learner_.instrument).rating;
+        switch (learner_.habit) {
+        case Habit::Steady:
+        case Habit::OffBeat: break;
+        case Habit::Moody: level += mood_ = 0.6 * mood_ + 70 * normal_(random_); break;
+        case Habit::Improving: level += 3 * number; break;
+        case Habit::Leaping: level += 3 * (number / 30 * 30); break;
+        case Habit::Returning:
+            if (number >= 50) level -= 200 * std::exp((number % 50) / -20.0);
+            break;
+        case Habit::WeakSpots: form.has_weak_spots = true; break;
+        case Habit::AbsentMinded: form.endurance = number % 12 == 10 ? 0 : number % 12 == 11 ? 0.3 : 1; break;
+        }
+        form.level = {level, level - (learner_.habit == Habit::OffBeat ? 300 : 0)};
+        return form;
+    }
+
+private:
+    Learner learner_;
+    std::mt19937_64 random_;
+    std::normal_distribution<f64> normal_;
+    f64 first_, mood_ = 0;
+    u32 number_ = 0;
+};
+
 } // namespace
 
-std::vector<Learner> all_learners() {
+std::vector<Learner> learners_with(std::span<const Habit> habits) {
     struct Level {
         std::string_view since;
         EnumTable<InstrumentKind, std::size_t> lessons;
@@ -99,8 +150,8 @@ std::vector<Learner> all_learners() {
     std::vector<Learner> learners;
     for (const InstrumentKind instrument : all_instruments)
         for (const auto& [since, lessons] : levels)
-            for (const Mood mood : {Mood::Steady, Mood::Moody, Mood::Improving})
-                learners.push_back({instrument, since, lessons[instrument], mood});
+            for (const Habit habit : habits)
+                learners.push_back({instrument, since, lessons[instrument], habit});
     return learners;
 }
 
@@ -108,37 +159,35 @@ Learner learner_at(InstrumentKind instrument, f64 rating) {
     std::size_t most = 0, lessons = 0;
     for (const UnitDef& unit : trail(instrument).units) most += unit.optional ? 0 : unit.lessons.size();
     while (lessons < most && standing_after(lessons, instrument).rating < rating) ++lessons;
-    return {instrument, "", lessons, Mood::Steady};
+    return {instrument, "", lessons, Habit::Steady};
 }
 
 std::vector<PlayedWave> practise(const Learner& learner, u32 waves, u64 seed) {
     std::mt19937_64 random(seed);
-    std::normal_distribution<f64> normal;
-    const f64 first_level = standing_after(learner.lessons, learner.instrument).rating;
+    Life life(learner, random());
     LearnerState state;
-    f64 form = 0;
     std::vector<PlayedWave> played;
     for (u32 number = 1; number <= waves; ++number) {
-        const bool improves = learner.mood == Mood::Improving; // faster than a lesson for every four waves
-        const Standing standing =
-            standing_after(learner.lessons + (improves ? number / 4 : 0), learner.instrument);
-        if (learner.mood == Mood::Moody) form = 0.6 * form + 70 * normal(random);
-        const f64 level = improves ? first_level + 3 * number : standing.rating + form;
-
-        Wave wave = plan_wave({.instrument = learner.instrument,
-                               .tuning = default_tuning(learner.instrument),
-                               .rating = standing.rating,
-                               .seed = random(),
-                               .number = number,
-                               .learned_skills = standing.skills,
-                               .learner = state});
+        const Form form = life.next();
+        const Standing standing = standing_after(form.lessons, learner.instrument);
+        Wave wave =
+            plan_wave({.instrument = learner.instrument,
+                       .tuning = default_tuning(learner.instrument),
+                       .rating = standing.rating,
+                       .seed = random(),
+                       .number = number,
+                       .focus = form.has_weak_spots ? WaveFocus::WeakSpotRepair : WaveFocus::BalancedFlow,
+                       .learned_skills = standing.skills,
+                       .learner = state});
         PracticeSession session(wave.piece.score,
                                 {.count_in_bars = 0, .pass_threshold_pct = wave.info.recommended_pass_pct});
-        Hands(level, random()).play(session);
+        Hands(form, random()).play(session);
         const SessionSummary summary = session.summary();
-        state.record(standing.rating, piece_difficulty(*session.score()), evidence_of(session));
+        if (!session.input_log().empty()) // else the program, too, learns nothing from it
+            state.record(standing.rating, piece_difficulty(*session.score()), evidence_of(session));
         state.remember(wave.piece.fingerprints, wave.piece.style, wave.info.is_stretch_challenge);
-        played.push_back({std::move(wave.info), std::move(wave.piece), summary.accuracy_pct, summary.passed});
+        played.push_back({std::move(wave.info), std::move(wave.piece), summary.accuracy_pct, summary.passed,
+                          form.endurance == 1});
     }
     return played;
 }

@@ -37,7 +37,7 @@ std::string cell(const ComposedPiece& piece, Hand hand, u64 start, u64 step) {
 } // namespace
 
 std::string sheet(const PlayedWave& wave) {
-    const auto& [info, piece, accuracy, passed] = wave;
+    const auto& [info, piece, accuracy, passed, tried] = wave;
     const SongScore& score = piece.score;
     const u64 step = step_of(score), bar = u64{piece.backing.numerator} * 1920 / piece.backing.denominator;
     std::string text = fmt::format(

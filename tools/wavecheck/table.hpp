@@ -1,12 +1,13 @@
 #pragma once
 // What endless practice is like, in numbers.
 
-#include "base/types.hpp"
+#include "learners.hpp"
 
 namespace zorv::wavecheck {
 
-/// Prints how all learners fare, and how near pieces come to what is asked of them. False when who plays at
-/// their own level fails too often, or pieces miss.
-bool show_table(u64 seed);
+/// Prints how learners with these habits fare. False when one of them fails too often, or pieces miss.
+bool show_fates(std::span<const Habit> habits, u64 seed);
+/// Prints how near pieces come to what is asked of them.
+bool show_aims();
 
 } // namespace zorv::wavecheck
