@@ -42,9 +42,13 @@ struct Side {
 constexpr Side right_notes{0.85, 0.93}, good_timing{0.94, 0.95};
 constexpr f64 good_wave = 0.85;
 
+f64 expected_share(const Side& side, f64 above_piece) {
+    return 1 / (1 + std::exp(-(above_piece + odds(side.at_own_level)) / scale));
+}
+
 /// The better known a learner is, the less one wave can change.
 void learn(f64& offset, u32& evidence, f64 above_piece, const Side& side, f64 accuracy, f64 weight) {
-    const f64 expected = 1 / (1 + std::exp(-(above_piece + offset + odds(side.at_own_level)) / scale));
+    const f64 expected = expected_share(side, above_piece + offset);
     const f64 pace = std::max(420 / (1 + 0.12 * evidence), 170.0);
     const f64 step = std::clamp(pace * weight * (accuracy / 100 - expected), -110.0, 110.0);
     offset = std::clamp(offset + step, -350.0, 450.0);
@@ -103,6 +107,12 @@ WaveEvidence evidence_of(f64 accuracy_pct) {
 
 PieceDifficulty LearnerState::at_ease(f64 rating) const {
     return {rating + pitch_offset - right_notes.ease(), rating + rhythm_offset - good_timing.ease()};
+}
+
+f64 LearnerState::expected_accuracy(f64 rating, PieceDifficulty difficulty) const {
+    const f64 notes = expected_share(right_notes, rating + pitch_offset - difficulty.pitch);
+    const f64 timing = expected_share(good_timing, rating + rhythm_offset - difficulty.rhythm);
+    return 100 * good_wave * notes / right_notes.in_good_wave * timing / good_timing.in_good_wave;
 }
 
 void LearnerState::record(f64 rating, PieceDifficulty difficulty, const WaveEvidence& evidence) {

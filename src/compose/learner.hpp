@@ -41,6 +41,8 @@ struct LearnerState {
 
     /// The pieces of which 85 % succeed. They are easier than the learner is good.
     PieceDifficulty at_ease(f64 rating) const;
+    /// How accurately they are likely to play such a piece, in percent.
+    f64 expected_accuracy(f64 rating, PieceDifficulty difficulty) const;
     /// The difficulty is that of the piece as it was played.
     void record(f64 rating, PieceDifficulty difficulty, const WaveEvidence& evidence);
     void remember(std::span<const u64> heard, PracticeStyle style, bool was_stretch);

@@ -15,6 +15,8 @@ namespace {
 
 using enum WaveFocus;
 
+constexpr f64 as_usual = 75, eased = 68; // what passes, in percent
+
 /// Without a stored state the interface's list of accuracies tells what it can.
 LearnerState learner_of(const WaveRequest& request, f64 rating) {
     if (request.learner) return *request.learner;
@@ -71,12 +73,37 @@ PieceDifficulty within(const Reach& reach, PieceDifficulty wish) {
     return {notes, std::clamp(wish.rhythm - excess / 2, 850.0, reach.hardest_rhythm)};
 }
 
+/// Nothing with frets is as easy as this: whoever needs it is better off on open strings.
+SkillSet manageable(SkillSet skills, PieceDifficulty level) {
+    if (skills.has(Skill::Fretted) && level.pitch < 900)
+        skills &= {Skill::Eighths, Skill::DottedQuarters, Skill::ThreeFour};
+    return skills;
+}
+
 bool is_time_to_stretch(u32 number, const LearnerState& learner) {
     const auto& recent = learner.recent;
     const bool is_on_a_run = recent.size() >= 2 && recent.back() >= 92 && recent[recent.size() - 2] >= 92 &&
                              !learner.last_was_stretch;
     if (number % 4 == 0) return recent.empty() || recent.back() >= 78 || is_on_a_run;
     return number >= 2 && is_on_a_run;
+}
+
+/// How much of a piece goes wrong because its notes are the learner's weak ones.
+f64 weak_share(const LearnerState& learner, const SongScore& score) {
+    f64 sum = 0, notes = 0;
+    for (const NoteEvent& note : score.notes) {
+        if (!is_played(note)) continue;
+        ++notes;
+        const auto weak = std::ranges::find(learner.weak_pitches, note.pitch_midi, &WeakPitch::midi);
+        if (weak != learner.weak_pitches.end()) sum += weak->weight;
+    }
+    return sum / std::max(notes, 1.0);
+}
+
+std::size_t misses_in_a_row(const LearnerState& learner) {
+    const auto& recent = learner.recent;
+    const auto passed = [](f64 accuracy) { return accuracy >= as_usual; };
+    return static_cast<std::size_t>(std::find_if(recent.rbegin(), recent.rend(), passed) - recent.rbegin());
 }
 
 struct Plan {
@@ -92,10 +119,12 @@ Plan plan_for(u32 number, f64 rating, const LearnerState& learner) {
         rating + std::min((learner.pitch_offset + learner.rhythm_offset) / 2, 5.0 * learner.pitch_evidence);
     const auto accuracy = rolling_accuracy(learner.recent);
     plan.recovers = accuracy && (learner.recent.back() < 70 || *accuracy < 76);
-    if (plan.recovers)
-        for (f64* target : {&plan.level.pitch, &plan.level.rhythm, &plan.skill}) *target -= 60;
-    else if (is_time_to_stretch(number, learner))
+    if (plan.recovers) {
+        const f64 relief = 60.0 * std::clamp<std::size_t>(misses_in_a_row(learner), 1, 3);
+        for (f64* target : {&plan.level.pitch, &plan.level.rhythm, &plan.skill}) *target -= relief;
+    } else if (is_time_to_stretch(number, learner)) {
         plan.stretch = number & 4 ? StretchKind::Reading : StretchKind::Rhythm;
+    }
     return plan;
 }
 
@@ -105,17 +134,19 @@ PieceDifficulty stretched(PieceDifficulty usual, StretchKind kind) {
     return {usual.pitch + (reads ? amount : 20), usual.rhythm + (reads ? 20 : amount)};
 }
 
-/// What passes. It is less where the piece was meant to be hard or came out so, and where even the easiest
-/// lies above the learner. After two misses it is enough to do about as well as the last time.
-f64 pass_mark(const LearnerState& learner, PieceDifficulty level, PieceDifficulty usual,
-              PieceDifficulty measured, bool is_usual) {
-    constexpr f64 as_usual = 75, eased = 68, least = 60;
-    const auto& recent = learner.recent;
-    if (recent.size() >= 2 && recent.back() < as_usual && recent[recent.size() - 2] < as_usual)
-        return std::clamp(recent.back() - 10, 40.0, least);
-    if (usual.pitch > level.pitch + 50) return least;
-    const bool asks_much = measured.pitch > level.pitch + 40 || measured.rhythm > level.rhythm + 40;
-    return asks_much || !is_usual ? eased : as_usual;
+/// What passes: the usual, but no more than a learner who plays as always reaches nine times in ten. In a
+/// short piece, where each slip weighs more, and where even the easiest lies above them, that is less.
+f64 pass_mark(const LearnerState& learner, f64 rating, PieceDifficulty difficulty, const SongScore& score,
+              WaveFocus focus, f64 usual) {
+    constexpr f64 least[] = {60, 60, 50, 40}; // after so many misses in a row
+    f64 expected = learner.expected_accuracy(rating, difficulty) / 100;
+    if (focus == WeakSpotRepair) expected *= 1 - weak_share(learner, score);
+    // Half of a bad day is left the next time.
+    if (!learner.recent.empty()) expected = std::min(expected, (expected + learner.recent.back() / 100) / 2);
+    const auto notes = static_cast<f64>(std::ranges::count_if(score.notes, is_played));
+    const f64 spread = std::sqrt(expected * (1 - expected) / std::max(notes, 1.0));
+    return std::clamp(std::round(100 * (expected - 1.65 * spread)),
+                      least[std::min(misses_in_a_row(learner), std::size(least) - 1)], usual);
 }
 
 bool can_play(u8 pitch, const WaveRequest& request, const GuitarTuning& tuning, SkillSet skills) {
@@ -204,8 +235,9 @@ Wave plan_wave(const WaveRequest& request) {
     const f64 rating = clamp_finite(request.rating, 850.0, 2000.0, 1000.0);
     const LearnerState learner = learner_of(request, rating);
     const Plan plan = plan_for(number, rating, learner);
-    const SkillSet skills = request.learned_skills ? skill_set(request.instrument, *request.learned_skills)
-                                                   : skills_by_rating(request.instrument, plan.skill);
+    const SkillSet known = request.learned_skills ? skill_set(request.instrument, *request.learned_skills)
+                                                  : skills_by_rating(request.instrument, plan.skill);
+    const SkillSet skills = manageable(known, plan.level);
     const Reach reach = reach_of(request.instrument, skills);
     const PieceDifficulty usual = within(reach, plan.level);
     PieceRequest wanted{
@@ -242,7 +274,8 @@ Wave plan_wave(const WaveRequest& request) {
         .is_recovery_wave = recovers,
         .is_stretch_challenge = stretches,
         .xp_multiplier = stretches ? 1.5 : 1,
-        .recommended_pass_pct = pass_mark(learner, level, usual, difficulty, !stretches && !recovers),
+        .recommended_pass_pct = pass_mark(learner, rating, difficulty, wave.piece.score, request.focus,
+                                          stretches || recovers ? eased : as_usual),
         .zone_label = recovers    ? "Confidence Recovery"
                       : stretches ? "Stretch Challenge"
                                   : "85% Flow Zone",

@@ -68,6 +68,7 @@ public:
     constexpr bool has(Skill skill) const { return bits_ & bit(skill); }
     constexpr bool has_all(SkillSet skills) const { return (skills.bits_ & ~bits_) == 0; }
     constexpr SkillSet& operator|=(SkillSet other) { return bits_ |= other.bits_, *this; }
+    constexpr SkillSet& operator&=(SkillSet other) { return bits_ &= other.bits_, *this; }
     constexpr bool operator==(const SkillSet&) const = default;
 
 private:

@@ -42,19 +42,41 @@ TEST(Wave, AnswersToHowTheLastOnesWent) {
     }
 }
 
-TEST(Wave, LetsNobodyFailForLong) {
-    const auto passes = [](f64 pitch_offset, std::vector<f64> recent) {
+TEST(Wave, AsksWhatTheLearnerCanReach) {
+    const auto passes = [](f64 offset, std::vector<f64> recent, f64 rating = 900) {
         WaveRequest request = wave(2);
-        request.rating = 900;
-        request.learned_skills.emplace();
-        request.learner = {.pitch_offset = pitch_offset, .recent = std::move(recent)};
+        request.rating = rating;
+        if (rating < 1000) request.learned_skills.emplace();
+        request.learner = {.pitch_offset = offset, .rhythm_offset = offset, .recent = std::move(recent)};
         return plan_wave(request).info.recommended_pass_pct;
     };
-    EXPECT_EQ(passes(130, {85, 85}), 75);
-    EXPECT_EQ(passes(0, {85, 85}), 60) << "there is nothing easier";
-    EXPECT_EQ(passes(130, {85, 50}), 68);
-    EXPECT_EQ(passes(130, {60, 62}), 52) << "about as well as the last time";
-    EXPECT_EQ(passes(130, {0, 0}), 40);
+    EXPECT_EQ(passes(0, {85, 85}, 1500), 75);
+    EXPECT_EQ(passes(250, {85, 85}), 75);
+    const f64 newcomer = passes(0, {85, 85});
+    EXPECT_GT(newcomer, 60);
+    EXPECT_LT(newcomer, 70) << "the easiest piece is short, and hard enough";
+    EXPECT_EQ(passes(0, {85, 20}), 60) << "one bad wave gives nothing away";
+    EXPECT_EQ(passes(0, {85, 20, 20}), 50);
+    EXPECT_EQ(passes(0, {20, 20, 20}), 40);
+}
+
+TEST(Wave, GrowsEasierWithEachMissDownToOpenStrings) {
+    const auto info = [](std::vector<f64> recent, std::vector<std::string> skills) {
+        WaveRequest request = wave(2);
+        request.instrument = InstrumentKind::Guitar;
+        request.learned_skills = std::move(skills);
+        request.learner = {.recent = std::move(recent)};
+        request.rating = request.learned_skills->size() > 2 ? 1300 : 1040;
+        return plan_wave(request);
+    };
+    const std::vector<std::string> many{"treble", "eighth", "em", "g", "bassnotes", "three4"};
+    EXPECT_LT(info({80, 60, 60}, many).info.effective_mu, info({80, 80, 60}, many).info.effective_mu - 50);
+    const auto has_frets = [](const Wave& wave) {
+        return std::ranges::any_of(wave.piece.score.notes,
+                                   [](const NoteEvent& note) { return note.fret > 0; });
+    };
+    EXPECT_TRUE(has_frets(info({85, 85}, {"treble", "eighth"})));
+    EXPECT_FALSE(has_frets(info({85, 60}, {"treble", "eighth"})));
 }
 
 TEST(Wave, WantsNothingThatIsStillToBeTaught) {
