@@ -144,10 +144,12 @@ private:
                     instrument_);
     }
 
-    /// A note that leads into the next chord; the fifth, if that is still a while away.
+    /// A note that leads into the next chord; the fifth, if that is still a while away or has the same bass.
     int approach(const LaneHit& hit, std::size_t chord) {
         const bool is_near = hit.start + part_.beat_of(hit).length >= plan_.chord_end(chord);
-        if (!is_near || chord + 1 == plan_.chords.size()) return degree_key(5, chord);
+        if (!is_near || chord + 1 == plan_.chords.size() ||
+            plan_.chords[chord + 1].sounding_bass() == plan_.chords[chord].sounding_bass())
+            return degree_key(5, chord);
         const int target = root_key(chord + 1);
         const bool from_below = previous_key_ < target;
         const f64 draw = plan_.chance(Draw::Approach, part_.ordinal, hit.start);
