@@ -230,7 +230,13 @@ Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDiff
     if (request.echo) let_answer(sketch, score.notes);
     set_times(sketch, score);
     const BandChoice band = choose_band(sketch, dice);
-    return {std::move(sketch), std::move(score), part.unshaped_chords, band.style_id, band.density, seed};
+    return {std::move(sketch),
+            std::move(score),
+            part.unshaped_chords,
+            part.has_chords,
+            band.style_id,
+            band.density,
+            seed};
 }
 
 void change_tempo(Draft& draft, f64 factor) {

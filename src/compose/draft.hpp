@@ -20,6 +20,7 @@ struct Draft {
     Sketch sketch;   // refers to the request
     SongScore score; // notes, tempo and length: what it takes to judge it
     u32 unshaped_chords{};
+    bool has_chords{};
     std::string_view band_style;
     u8 band_density{};
     u64 seed{};

@@ -32,6 +32,7 @@ std::vector<Way> ways(const Sketch& sketch) {
     const bool is_gentle = sketch.style == PracticeStyle::Folk || sketch.style == PracticeStyle::Classical;
     const bool never_strums = !sketch.request.frozen && (sketch.style == PracticeStyle::Baroque ||
                                                          sketch.style == PracticeStyle::Classical);
+    const bool is_hard = !sketch.request.frozen && sketch.request.demand.pitch >= 1600; // for chords alone
     if (sketch.request.echo) return {Melody};
     switch (sketch.request.focus) {
     case RhythmGroove:
@@ -43,13 +44,10 @@ std::vector<Way> ways(const Sketch& sketch) {
         if (chords < 5) return {chords < 2 ? Melody : Strum};
         return {Strum, BoomChick};
     case BalancedFlow:
-        // Chords alone are never this hard.
-        if (!sketch.request.frozen && sketch.request.demand.pitch >= 1600)
-            return {Melody, Melody, MelodyAndStrum};
         if (never_strums) return sketch.has(Arpeggio) ? List{Pick, Melody, Melody} : List{Melody};
         if (is_gentle && sketch.has(Arpeggio)) return {Pick, MelodyAndStrum, Melody};
         if (is_rock && power) return {Riff, MelodyAndStrum, Melody};
-        if (is_bossa) return {Samba, MelodyAndStrum};
+        if (is_bossa) return {is_hard ? Melody : Samba, MelodyAndStrum};
         if (chords < 2) return {Melody};
         // Full grips are never this easy.
         if (!sketch.request.frozen && sketch.request.demand.pitch < 1000)
@@ -94,8 +92,9 @@ bool is_answer(const Sketch& sketch, u64 bar) {
     return bar % 4 >= 2 && !leads_home;
 }
 
-/// A tune that comes to rest before the chords answer.
+/// A tune that comes to rest before the chords answer, within reach of their grips.
 Sketch with_room_for_answers(Sketch sketch) {
+    sketch.aim.pitch = std::min(sketch.aim.pitch, 1500.0);
     for (std::size_t i = 0; i + 1 < sketch.phrases.size(); ++i) sketch.phrases[i].bars[1] = {BarPlan::Close};
     return sketch;
 }
@@ -143,6 +142,7 @@ Part guitar_part(const Sketch& sketch, Dice& dice) {
         add_melody(sketch, false, part.notes, dice);
         return part;
     }
+    part.has_chords = !sketch.request.frozen;
     std::vector<SketchChord> chords = sketch.chords;
     if (way == Way::MelodyAndStrum) {
         add_melody(sketch.request.frozen ? sketch : with_room_for_answers(sketch), true, part.notes, dice);

@@ -62,11 +62,13 @@ f64 penalty_of(const Draft& draft, const PlayedPart& part, const std::array<f64,
             penalty += request.frozen || request.focus == WaveFocus::WeakSpotRepair ? 3 : 1;
     const bool needs_chords = request.focus == WaveFocus::TransitionsAndChords && !request.frozen;
     penalty += (needs_chords ? 5 : 1.5) * draft.unshaped_chords;
-    penalty += 0.5 * above(static_cast<f64>(verdict.longest_repeat), 4);
-    penalty += 0.4 * static_cast<f64>(verdict.unrecovered_leaps);
+    if (!draft.has_chords) {
+        penalty += 0.5 * above(static_cast<f64>(verdict.longest_repeat), 4);
+        penalty += 0.4 * static_cast<f64>(verdict.unrecovered_leaps);
+    }
     if (!request.frozen) penalty += 3 * static_cast<f64>(verdict.untaught_skips);
     penalty += 4 * above(0.85, verdict.chord_tone_share) + 2 * above(0.4, verdict.echo_share) +
-               1.5 * above(0.9, verdict.cadence_share);
+               (draft.has_chords ? 0 : 1.5 * above(0.9, verdict.cadence_share));
     if (!verdict.tonic_ending) penalty += 2;
     if (verdict.lead_range < 5) penalty += 1;
     // The coach tells the learner to listen for the opening.

@@ -94,6 +94,7 @@ struct PartNote {
 struct Part {
     std::vector<PartNote> notes{};
     u32 unshaped_chords{};
+    bool has_chords{}; // strummed or picked: what comes again there, or leaps, is no bad tune
 };
 
 Part piano_part(const Sketch& sketch, Dice& dice);
