@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 #include <vector>
 
@@ -10,6 +11,7 @@ namespace zorv {
 namespace {
 
 constexpr f64 highest_hz = 420;
+constexpr int beside = 4; // so many lags on both sides tell what the curve does between two
 
 /// How alike the samples are to themselves some lag later, -1 to 1.
 std::vector<f64> likeness(std::span<const f64> samples, std::size_t shortest, std::size_t lags) {
@@ -20,7 +22,7 @@ std::vector<f64> likeness(std::span<const f64> samples, std::size_t shortest, st
         energy[i + 1] = energy[i] + x[i] * x[i];
     }
     std::vector<f64> result(lags);
-    for (std::size_t lag = shortest - 1; lag < lags; ++lag) {
+    for (std::size_t lag = shortest - std::min<std::size_t>(shortest - 1, beside); lag < lags; ++lag) {
         const std::size_t shared = x.size() - lag;
         const f64 product = std::inner_product(x.begin(), x.begin() + static_cast<std::ptrdiff_t>(shared),
                                                x.begin() + static_cast<std::ptrdiff_t>(lag), 0.0);
@@ -32,6 +34,19 @@ std::vector<f64> likeness(std::span<const f64> samples, std::size_t shortest, st
 struct Top {
     f64 value, lag;
 };
+/// The curve between two lags. A high partial turns so far from one to the next that a parabola would miss
+/// the top, and the note would seem to fit worse than the one an octave or a twelfth below.
+f64 between_lags(const std::vector<f64>& curve, f64 lag) {
+    const auto middle = static_cast<int>(std::floor(lag)), last = static_cast<int>(curve.size()) - 1;
+    f64 sum = 0, weights = 0;
+    for (int i = std::max(middle - beside + 1, 0); i <= std::min(middle + beside, last); ++i) {
+        const f64 x = std::numbers::pi * (lag - i);
+        const f64 weight = std::abs(x) < 1e-9 ? 1 : std::sin(x) / x * std::pow(std::cos(x / 2 / beside), 2);
+        sum += weight * curve[i];
+        weights += weight;
+    }
+    return sum / weights;
+}
 /// The top of the curve around a lag, if there is one.
 std::optional<Top> top_near(const std::vector<f64>& curve, f64 lag, std::size_t reach) {
     const auto centre = static_cast<std::size_t>(std::lround(lag));
@@ -39,11 +54,14 @@ std::optional<Top> top_near(const std::vector<f64>& curve, f64 lag, std::size_t 
                       last = std::min(centre + reach, curve.size() - 2);
     if (first > last) return {};
     const auto i = static_cast<std::size_t>(std::max_element(&curve[first], &curve[last] + 1) - curve.data());
-    const f64 before = curve[i - 1], top = curve[i], after = curve[i + 1];
-    if (top < before || top < after) return {};
-    const f64 bend = before - 2 * top + after;
-    const f64 offset = std::abs(bend) <= 1e-12 ? 0 : std::clamp(0.5 * (before - after) / bend, -0.5, 0.5);
-    return Top{top - 0.25 * (before - after) * offset, static_cast<f64>(i) + offset};
+    if (curve[i] < curve[i - 1] || curve[i] < curve[i + 1]) return {};
+    Top top{curve[i], static_cast<f64>(i)};
+    for (f64 step = 0.25; step > 0.01; step /= 2) {
+        const f64 before = between_lags(curve, top.lag - step), after = between_lags(curve, top.lag + step);
+        if (std::max(before, after) > top.value)
+            top = before > after ? Top{before, top.lag - step} : Top{after, top.lag + step};
+    }
+    return top;
 }
 
 } // namespace

@@ -23,15 +23,22 @@ f64 least_new_share(f64 strength_db, bool rings_already) {
     return strength_db < 12 ? 0.3 : 0.1;
 }
 
+/// The expected note as the instrument is tuned, which is also heard of its octave and its twelfth. Over the
+/// time of a judgement a few cents would make them fit worse than they do.
+f64 tuned(f64 expected_hz, const std::optional<PitchEstimate>& heard) {
+    for (const int times : {1, 2, 3})
+        if (heard && std::abs(heard->freq_hz / times / expected_hz - 1) < 0.026)
+            return heard->freq_hz / times;
+    return expected_hz;
+}
+
 } // namespace
 
 const BassParams& bass_params(Forgiveness forgiveness) { return params_of[forgiveness]; }
 
 Hearing judge_bass_note(const BassPluck& sound, f64 strength_db, u8 pitch, std::span<const u8> ringing,
                         f64 lowest_hz, const BassParams& params) {
-    const f64 expected_hz = midi_to_frequency(pitch);
-    const bool in_tune = sound.pitch && std::abs(sound.pitch->freq_hz / expected_hz - 1) < 0.026;
-    const f64 hz = in_tune ? sound.pitch->freq_hz : expected_hz;
+    const f64 hz = tuned(midi_to_frequency(pitch), sound.pitch);
     const f64 duration_ms = 1000 * static_cast<f64>(sound.samples.size()) / sound.rate;
     if (duration_ms < std::max(1650 / hz, 24.0)) return {};
     // Nothing but what rang before, or a string that gives no note.
@@ -47,7 +54,7 @@ Hearing judge_bass_note(const BassPluck& sound, f64 strength_db, u8 pitch, std::
     const f64 share = explained_by(hz);
     const bool heard = sound.pitch && sound.pitch->midi_note == pitch;
     const bool clear = heard && sound.pitch->confidence >= 0.6;
-    if (share < params.least_fit - (clear ? 0.2 : 0)) return share < 0.55 ? wrong : Hearing{};
+    if (share < params.least_fit - (clear ? 0.3 : 0)) return share < 0.55 ? wrong : Hearing{};
     // At first a thump can look like the partials that an octave lacks.
     const f64 margin = params.octave_margin * std::max(1.0, 80 / duration_ms);
     for (const int times : {2, 3})

@@ -1,3 +1,4 @@
+#include "guitar/bass_pitch.hpp"
 #include "guitar/listening.hpp"
 #include "guitar/test_pluck.hpp"
 
@@ -49,6 +50,18 @@ std::vector<u64> taken_steps(const Playing& playing, u32 seed) {
         EXPECT_LT(heard.at_ms - true_ms, 120) << playing.what;
     }
     return taken;
+}
+
+/// A string that a fingertip sets going without a click, and stops without one.
+void add_soft_note(std::vector<f32>& samples, f64 at_ms, f64 until_ms, f64 hz, f64 dull = 1) {
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        const f64 ms = 1000 * static_cast<f64>(i) / string_rate - at_ms, left_ms = until_ms - at_ms - ms;
+        if (ms < 0) continue;
+        const f64 level = 0.1 * std::min(ms / 8, 1.0) * std::exp(std::min(left_ms, 0.0) / 12);
+        for (int h = 1; h * hz < 900; ++h)
+            samples[i] += static_cast<f32>(level / std::pow(h, dull) *
+                                           std::sin(2 * std::numbers::pi * h * hz * ms / 1000));
+    }
 }
 
 } // namespace
@@ -120,6 +133,30 @@ TEST(StringMatcher, HearsADoubleBassThroughTheThumpOfItsBody) {
                                   wrong = {{500, {40}}, {900, {34}}, {1300, {45}}, {1700, {36}}};
     EXPECT_THAT(taken(listen(double_bass, strokes, 2200, right)), ElementsAre(0, 1, 2, 3));
     EXPECT_THAT(taken(listen(double_bass, strokes, 2200, wrong)), IsEmpty());
+}
+
+TEST(StringMatcher, TakesNoOctaveOfABassThatIsOutOfTune) {
+    for (const u8 note : {54, 55}) {
+        std::vector<f32> samples(48000);
+        add_soft_note(samples, 500, 1300, midi_to_frequency(note + 0.08), 0);
+        for (const int below : {12, 19})
+            EXPECT_THAT(taken(listen(samples, bass, {{500, {static_cast<u8>(note - below)}}})), IsEmpty())
+                << int{note} << " is heard as " << below << " below";
+    }
+}
+
+TEST(BassPitch, IsNoOctaveBelowWhatSounds) {
+    constexpr f64 rate = 3000;
+    for (u8 note = 28; note <= 60; ++note) {
+        std::vector<f64> samples(390);
+        for (std::size_t i = 0; i < samples.size(); ++i)
+            for (int h = 1; h * midi_to_frequency(note) < 900; ++h)
+                samples[i] +=
+                    std::sin(2 * std::numbers::pi * h * midi_to_frequency(note) * static_cast<f64>(i) / rate);
+        const auto pitch = bass_pitch(samples, rate, 38);
+        ASSERT_TRUE(pitch) << int{note};
+        EXPECT_EQ(pitch->midi_note, note);
+    }
 }
 
 TEST(StringMatcher, TakesAStrummedChordButNotAnother) {

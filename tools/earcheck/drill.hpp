@@ -12,7 +12,6 @@ Piece mistaken_chords();
 /// The strings of those chords one after the other, each of which rings on.
 Piece arpeggios();
 
-
 /// All over the neck of a bass, and the same with an octave, a fifth or a neighbour in place of each note.
 Piece bass_line();
 Piece mistaken_bass_line();

@@ -1,7 +1,7 @@
 #pragma once
 // Guitars and basses to listen to. The ears are tried on them and not tuned to them: keep it so, or their
-// figures say nothing about the guitar of somebody else. Of the basses this is true of tim-steel, fluid-clean
-// and fluid-jazz.
+// figures say nothing about the guitar of somebody else. Of the basses this is true of tim-steel and
+// fluid-clean.
 
 #include "core/instrument.hpp"
 
