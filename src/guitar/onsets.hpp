@@ -23,7 +23,7 @@ struct OnsetRules {
     f64 buzz_db;                 // a weaker onset leaves foreseeable what rings
     f64 low_rise_db;             // so much less foreseeable lowest partials are an onset by themselves
 };
-constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40, 0, 9};
+constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40, 1, 9};
 constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90, 8, std::numeric_limits<f64>::infinity()};
 
 struct PluckRecord {
