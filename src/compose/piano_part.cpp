@@ -200,7 +200,9 @@ void play_above(const Sketch& sketch, const SketchChord& chord, Beside way, std:
     };
     if (way == Beside::Held) return strike(0, chord.duration);
     if (way == Beside::Late && chord.duration > 480) return strike(480, chord.duration - 480);
-    for (u64 at = 480; at < chord.duration; at += sketch.metre.numerator == 3 ? 480 : 960) strike(at, 480);
+    const u64 beat = sketch.metre.denominator == 8 ? 720 : 480;
+    for (u64 at = beat; at < chord.duration; at += sketch.metre.numerator == 3 ? beat : 2 * beat)
+        strike(at, beat);
 }
 
 /// Below the right hand, for as long as the chord lasts.
@@ -250,7 +252,7 @@ void add_accompaniment(const Sketch& sketch, const std::vector<bool>& left, std:
 
     const bool stays = !sketch.request.frozen && wanted < 1450;
     const BassRange range = stays ? around_tonic(sketch.tonic()) : BassRange{};
-    const bool sways = !sketch.request.frozen && wanted >= 1350 && sketch.metre.denominator == 4 &&
+    const bool sways = !sketch.request.frozen && wanted >= (sketch.metre.denominator == 4 ? 1350 : 1450) &&
                        sketch.style != PracticeStyle::Classical && sketch.style != PracticeStyle::Baroque;
     Voicing voicing;
     for (std::size_t i = 0; i < sketch.chords.size(); ++i) {

@@ -36,7 +36,7 @@ struct Voice {
 
 Voice voice_of(const Sketch& sketch) {
     const f64 demand = sketch.aim.pitch, leaps = std::clamp((demand - 800) / 700, 0.2, 1.4);
-    const f64 repeats = 0.2 + 0.5 * calm_of(sketch);
+    const f64 repeats = 0.2 + 0.25 * calm_of(sketch);
     Voice voice{{repeats, 1, 0.35, 0.12 * leaps, 0.1 * leaps, 0.06 * leaps}, 1};
     if (sketch.has(Skill::Skips))
         voice.widest = demand >= 1500 ? 5 : demand >= 1200 ? 4 : demand >= 1050 ? 3 : 2;
