@@ -121,7 +121,7 @@ void candidates_above(int key, std::size_t position, const Keys& classes, const 
 
 /// Close intervals are clear only from some height on.
 bool is_clear(const Keys& keys, const BandInstrument& instrument) {
-    constexpr int lowest_for[] = {999, 54, 54, 49, 49, 46, 46, 38, 38, 38}; // by semitones
+    constexpr int lowest_for[] = {999, 54, 54, 49, 49, 46, 46, 38, 48, 48}; // by semitones
     for (std::size_t i = 1; i < keys.size(); ++i) {
         const int interval = keys[i] - keys[i - 1];
         if (interval <= 0 || (interval < 10 && keys[i - 1] < lowest_for[interval])) return false;
