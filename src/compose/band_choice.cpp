@@ -43,7 +43,6 @@ constexpr Row bass_in_three[] = {
 constexpr Row bass_folk[] = {
     {"campfolk", 2}, {"porch", 2}, {"folkpop", 2}, {"islandstrum", 2}, {"desertroad", 2}, {"indiefolk", 3},
     {"trainbeat", 3}, {"marimbagroove", 3}};
-/// Frozen pieces know only those above.
 constexpr Row bass_songs[] = {
     {"campfolk", 2}, {"porch", 2}, {"folkpop", 2}, {"islandstrum", 2}, {"desertroad", 2}, {"campstomp", 2},
     {"marketband", 2}, {"shanty", 2}, {"habanera", 2}, {"hillpop", 2}, {"reggaeband", 2}, {"train", 2},
@@ -58,16 +57,28 @@ constexpr Row bass_blues[] = {
 constexpr Row bass_bossa[] = {
     {"bossaband", 2}, {"latinperc", 2}, {"islandstrum", 2}, {"calypso", 3}, {"sambaparade", 3}};
 
-struct StyleBands { Rows any, in_three, bass; };
+constexpr Row bass_hits[] = {
+    {"quizband", 2}, {"lofi", 2}, {"dreampop", 2}, {"reggaeband", 2}, {"slowsoul", 2}, {"popkit", 3},
+    {"singerband", 3}, {"housebeat", 3}, {"skaband", 3}, {"softrock", 3}, {"neosoul", 3}, {"souljam", 3},
+    {"synthwave", 3}, {"jukebox", 3}};
+constexpr Row bass_rock[] = {
+    {"bassdrum", 2}, {"truckstop", 2}, {"machinegroove", 2}, {"garagerock", 3}, {"poprock", 3}, {"garage", 3},
+    {"powerballad", 3}, {"surf", 3}, {"rooftop", 3}};
+constexpr Row bass_shuffles[] = {
+    {"slowblues", 2}, {"slowblues12", 2}, {"shuffle", 3}, {"acechicago", 3}, {"boogietrain", 3},
+    {"bluesrock", 3}, {"jumpblues", 3}};
+
+/// Frozen pieces know only `bass`, new ones `bass_now`.
+struct StyleBands { Rows any, in_three, bass, bass_now; };
 constexpr EnumTable<PracticeStyle, StyleBands> bands{{
-    {folk, folk_in_three, bass_folk},
-    {classical, classical_in_three, bass_classical},
-    {waltz, waltz, bass_folk},
-    {pop, pop, bass_pop},
-    {rock, rock, rock},
-    {blues, blues, bass_blues},
-    {bossa, bossa, bass_bossa},
-    {baroque, baroque, bass_classical},
+    {folk, folk_in_three, bass_folk, bass_songs},
+    {classical, classical_in_three, bass_classical, bass_classical},
+    {waltz, waltz, bass_folk, bass_folk},
+    {pop, pop, bass_pop, bass_hits},
+    {rock, rock, rock, bass_rock},
+    {blues, blues, bass_blues, bass_shuffles},
+    {bossa, bossa, bass_bossa, bass_bossa},
+    {baroque, baroque, bass_classical, bass_classical},
 }};
 // clang-format on
 
@@ -77,13 +88,15 @@ Rows rows_for(const Sketch& sketch) {
     const StyleBands& style = bands[sketch.style];
     if (sketch.feel == Feel::Compound) return is_bass ? Rows(bass_compound) : Rows(compound);
     if (is_bass && in_three) return bass_in_three;
-    if (is_bass)
-        return sketch.style == PracticeStyle::Folk && !sketch.request.frozen ? bass_songs : style.bass;
+    if (is_bass) return sketch.request.frozen ? style.bass : style.bass_now;
     return in_three ? style.in_three : style.any;
 }
 
+/// A bass is never alone with its roots: a whole band is what makes them a song.
 u8 level_of(const PieceRequest& request) {
-    if (request.focus == WaveFocus::SightReading) return request.instrument == InstrumentKind::Bass ? 2 : 1;
+    const bool is_bass = request.instrument == InstrumentKind::Bass;
+    if (request.focus == WaveFocus::SightReading) return is_bass ? 2 : 1;
+    if (is_bass && !request.frozen) return 3;
     return (request.demand.pitch + request.demand.rhythm) / 2 < 1000 ? 2 : 3;
 }
 
@@ -105,10 +118,10 @@ std::vector<BandUse> band_uses(InstrumentKind instrument) {
         for (const Row& row : rows) uses.push_back({row.style_id, metre});
     };
     add(is_bass ? Rows(bass_compound) : Rows(compound), {6, 8});
-    if (is_bass) add(bass_songs, {4, 4});
     for (const StyleBands& style : bands) {
         add(is_bass ? Rows(bass_in_three) : style.in_three, {3, 4});
         add(is_bass ? style.bass : style.any, {4, 4});
+        if (is_bass) add(style.bass_now, {4, 4});
     }
     return uses;
 }

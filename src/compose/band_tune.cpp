@@ -24,12 +24,22 @@ PieceRequest singers_request(const Sketch& sketch) {
     return request;
 }
 
+/// Where the chords have a flat seventh, so has the tune.
+PitchClasses sung_scale(const Sketch& sketch) {
+    const auto has_flat_seventh = [&](const SketchChord& chord) {
+        return holds(chord.tones, sketch.tonic() + 10);
+    };
+    const PitchClasses scale = sketch.tune_scale(), seventh = pitch_classes(sketch.tonic(), 1 << 11);
+    if (!(scale & seventh) || std::ranges::none_of(sketch.chords, has_flat_seventh)) return scale;
+    return (scale & ~seventh) | pitch_classes(sketch.tonic(), 1 << 10);
+}
+
 /// An octave and a third. Home lies at its lower end, or a fourth above that.
 PitchPool singers_range(const Sketch& sketch, int above) {
     const int lowest = std::max(above + 1, 60);
     const auto from_there = [&](int pitch_class) { return lowest + (pitch_class + 120 - lowest) % 12; };
     const int low = std::min(from_there(sketch.tonic()), from_there(sketch.tonic() + 7));
-    return pitches_within(low, low + 16, sketch.tune_scale());
+    return pitches_within(low, low + 16, sung_scale(sketch));
 }
 
 } // namespace

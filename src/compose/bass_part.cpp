@@ -146,10 +146,19 @@ private:
     /// To the next root, from the side where the line is; not where that takes a leap that leads nowhere.
     int lead_on(const SketchChord& chord, int root, int next) {
         const int last = notes_.back().pitch;
+        if (!sketch_.has(Approaches)) return open_lead(chord, root, next);
         // What the chord has raised or lowered leads best.
         const int lead = neck_->approach(sketch_, sketch_.key_scale() | chord.tones, last, next, dice_);
         const int leap = std::abs(lead - last);
         return leap > 7 || leap == 6 ? root : lead;
+    }
+
+    /// Who has not been taught any way there lets the open string sound from which the next root is a fourth
+    /// up.
+    int open_lead(const SketchChord& chord, int root, int next) const {
+        for (const int lead : {next - 5, next + 7})
+            if (is_open(lead) && lead != root && std::abs(lead - notes_.back().pitch) <= 10) return lead;
+        return open_fifth_of(chord, root);
     }
 
     /// A note that the band sings a semitone above it.
@@ -167,8 +176,8 @@ private:
             return nearest(root, holds(sketch_.key_scale(), root + 9) ? 9 : 10);
         case '7': return nearest(root, 10);
         case '8': return octave_of(chord, root);
-        case '5':
-        case 'a': return fifth_of(chord, root);
+        case '5': return fifth_of(chord, root);
+        case 'a': return sketch_.has(Fifths) ? fifth_of(chord, root) : open_fifth_of(chord, root);
         case 'o': return open_fifth_of(chord, root);
         default: return root;
         }
@@ -201,10 +210,12 @@ private:
         return fifth == ways.end() ? root : *fifth;
     }
 
-    int open_fifth_of(const SketchChord& chord, int root) const {
+    bool is_open(int pitch) const {
         const auto& open = sketch_.request.tuning.open_midi;
+        return std::ranges::find(open, pitch) != open.end();
+    }
+    int open_fifth_of(const SketchChord& chord, int root) const {
         const int fifth = root + chord_tones(chord.quality)[2] - 12;
-        const auto is_open = [&](int pitch) { return std::ranges::find(open, pitch) != open.end(); };
         return is_open(root) && is_open(fifth) ? fifth : root;
     }
 

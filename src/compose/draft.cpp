@@ -33,7 +33,7 @@ bool has_time(const PieceRequest& request, PieceDifficulty aim) {
 /// For other beginners the beat never runs away; the first bass lines would fall asleep if it were slow.
 f64 within_limits(f64 bpm, const PieceRequest& request, PieceDifficulty aim) {
     const bool has_time_for_it = has_time(request, aim);
-    const f64 fastest = aim.rhythm >= 1000 ? 160 : has_time_for_it ? 100 : 74;
+    const f64 fastest = aim.rhythm >= 1000 ? 160 : has_time_for_it ? 120 : 74;
     return std::round(std::clamp(bpm, has_time_for_it ? 72.0 : 64.0, fastest));
 }
 

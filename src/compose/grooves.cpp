@@ -102,6 +102,14 @@ constexpr std::string_view blues[] = {
     "RR33556a", "RR8877a-", "RR8R5R6a", "R3R5R6Ra", "RR8R7R5a", "RR5R6R5a", "R335566a",
 };
 
+/// In quarters and longer notes, whatever the style: the rest is up to the band.
+constexpr std::string_view first_steps[] = {
+    "R-------", "R---R---", "R---5---", "R---5-..", "R-----R-", "R-----5-", "R-----a-",
+    "R---..R-", "R---..a-", "R-R-----", "R-5-----", "R-R---..", "R-5---..", "R-R-....", "R-R-R---",
+    "R-R-R-..", "R-R-5-..", "R-5-R---", "R---R-a-", "R---5-R-", "R-..R-5-", "R-..R-a-", "R-R-..a-",
+    "R-5-..R-", "R-R-R-R-", "R-R-5-a-", "R-5-R-5-", "R-5-R-a-",
+};
+
 constexpr bool are_bars(std::span<const std::string_view> grooves, std::size_t eighths) {
     return std::ranges::all_of(grooves, [&](std::string_view text) {
         return text.starts_with('R') && text.find_first_not_of("R35678a-.") == text.npos &&
@@ -109,7 +117,7 @@ constexpr bool are_bars(std::span<const std::string_view> grooves, std::size_t e
     });
 }
 static_assert(are_bars(folk, 8) && are_bars(pop, 8) && are_bars(rock, 8) && are_bars(bossas, 8) &&
-              are_bars(blues, 8) && are_bars(waltzes, 6) && are_bars(jigs, 6));
+              are_bars(blues, 8) && are_bars(first_steps, 8) && are_bars(waltzes, 6) && are_bars(jigs, 6));
 
 struct KnownGroove {
     Groove notes;
@@ -152,9 +160,10 @@ const Book& book_for(const Sketch& sketch) {
     static const Book of_folk = read_book(folk, 1920), of_jigs = read_book(jigs, 1440),
                       of_waltzes = read_book(waltzes, 1440), of_pop = read_book(pop, 1920),
                       of_rock = read_book(rock, 1920), of_bossas = read_book(bossas, 1920),
-                      of_blues = read_book(blues, 1920, true);
+                      of_blues = read_book(blues, 1920, true), in_quarters = read_book(first_steps, 1920);
     if (sketch.feel == Feel::Compound) return of_jigs;
     if (sketch.metre.numerator == 3) return of_waltzes;
+    if (!sketch.has(Eighths)) return in_quarters;
     switch (sketch.style) {
     case PracticeStyle::Pop: return of_pop;
     case PracticeStyle::Rock: return of_rock;
@@ -178,7 +187,7 @@ char known_role(char role, const Sketch& sketch) {
     if (role == 'R') return 'R';
     if (role == '8') return sketch.has(Octaves) ? '8' : 'R';
     if (role == '5') return sketch.has(Fifths) ? '5' : 'o';
-    if (sketch.has(Approaches)) return role;
+    if (sketch.has(Approaches) || role == 'a') return role;
     return role != '3' && sketch.has(Fifths) ? '5' : 'R';
 }
 

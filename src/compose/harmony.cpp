@@ -91,7 +91,8 @@ Key moved(Key key, int semitones) {
 }
 
 std::vector<Key> known_keys(const PieceRequest& request, PracticeStyle style) {
-    std::vector<Key> keys = first_keys(request);
+    std::vector<Key> keys = open_string_keys(style, request);
+    if (keys.empty()) keys = first_keys(request);
     if (!keys.empty()) return keys;
     const auto add = [&](const KeyList& list, bool minor) {
         for (const i8 fifths : list) keys.push_back({fifths, minor});
@@ -167,7 +168,9 @@ Key choose_key(const PieceRequest& request, PracticeStyle style, Dice& dice) {
 }
 
 std::vector<SketchChord> choose_chords(const Sketch& sketch, Dice& dice) {
-    const bool sevenths = sketch.style == PracticeStyle::Blues || sketch.has(Sevenths);
+    const bool by_band = sketch.request.instrument == InstrumentKind::Bass && !sketch.request.frozen;
+    const bool sevenths = sketch.style == PracticeStyle::Blues || sketch.has(Sevenths) ||
+                          (by_band && sketch.style == PracticeStyle::Bossa);
     const bool on_open_strings = sketch.request.instrument != InstrumentKind::Piano && !sketch.has(Fretted);
     const PitchClasses open = classes_of(sketch.request.tuning.open_midi);
     const u64 bar = sketch.bar();

@@ -15,9 +15,6 @@ enum class PracticeStyle : u8 { Folk, Classical, Waltz, Pop, Rock, Blues, Bossa,
 JSON_ENUM(PracticeStyle, "folk", "classical", "waltz", "pop", "rock", "blues", "bossa", "baroque")
 std::string_view label(PracticeStyle style); // "Bossa Nova"
 
-/// Whether a learner with these skills has what the style takes.
-bool suits(PracticeStyle style, InstrumentKind instrument, SkillSet skills);
-
 /// What a piece is to train.
 enum class WaveFocus : u8 { BalancedFlow, SightReading, RhythmGroove, TransitionsAndChords, WeakSpotRepair };
 JSON_ENUM(WaveFocus, "balanced_flow", "sight_reading", "rhythm_groove", "transitions_and_chords",

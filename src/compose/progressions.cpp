@@ -9,7 +9,7 @@ namespace zorv {
 
 namespace {
 
-using ByRole = EnumTable<PhraseRole, std::array<std::string_view, 5>>;
+using ByRole = EnumTable<PhraseRole, std::array<std::string_view, 9>>;
 struct StyleChords {
     ByRole major, minor;
 };
@@ -87,6 +87,24 @@ constexpr StyleChords more_folk = {
       {"VI III iv V", "III VII VI V", "iv VII i V"},
       {"i VI V i", "iv VII V i", "VI VII i i", "i VII VI/V i"}}},
 };
+
+/// For a bass that knows only its open strings. They are the roots of more than I, IV and V.
+constexpr StyleChords open_songs = {
+    {{{"I ii IV V", "I IV ii V", "I vi ii V", "I vi I V", "vi ii I V", "I V vi ii", "I ii I V", "I bVII IV V", "I V bVII IV"},
+      {"IV I ii V", "IV IV I V", "vi V ii V", "ii V I V", "bVII IV I V"},
+      {"vi ii V I", "I vi V I", "ii V I I", "IV ii V I", "bVII IV I I", "IV bVII V I"}}},
+    {{{"i VII i VII", "i iv VII III", "III i iv VII", "i III iv VII", "i IV i IV", "i VII iv V", "i i iv V", "i v iv V", "i i VII VII"},
+      {"III VII i VII", "iv i iv V", "iv iv VII VII", "iv i VII v", "III VII iv VII"},
+      {"iv VII i i", "III VII iv i", "i VII iv i", "iv V i i", "VII IV i i", "i iv V i"}}},
+};
+constexpr StyleChords open_riffs = {
+    {{{"I I bIII IV", "I bIII IV I", "I bVII IV I", "I bVII IV IV", "I IV bVII IV", "I I IV V", "I IV V IV"},
+      {"IV IV I I", "bVII IV bVII IV", "IV IV V V"},
+      {"bVII IV I I", "bIII IV I I", "I bVII IV I", "IV V I I"}}},
+    {{{"i i III IV", "i III IV i", "i VII i VII", "i i VII IV", "i III VII IV", "i IV i IV", "i i iv VII"},
+      {"iv iv i i", "VII VII IV IV", "III III VII VII"},
+      {"III IV i i", "i VII IV i", "iv VII i i", "iv V i i"}}},
+};
 // clang-format on
 
 void each_chord(std::string_view progression, auto use) {
@@ -95,6 +113,35 @@ void each_chord(std::string_view progression, auto use) {
         use(progression.substr(i, end - i));
         i = end + 1;
     }
+}
+
+bool has_roots_among(PitchClasses open, std::string_view progression, Key key) {
+    const u8 tonic = tonic_of(key);
+    bool has = true;
+    each_chord(progression, [&](std::string_view chord) {
+        has = has && holds(open, tonic + read_roman_chord(chord, key.minor).above_tonic);
+    });
+    return has;
+}
+
+/// Calls `use` with those of a style whose roots are all open strings, until it returns true.
+bool any_open_progression(PracticeStyle style, Key key, PhraseRole role, PitchClasses open, auto use) {
+    const bool is_song = style == PracticeStyle::Folk || style == PracticeStyle::Pop;
+    const StyleChords& more = is_song                        ? open_songs
+                              : style == PracticeStyle::Rock ? open_riffs
+                                                             : progressions[style];
+    for (const StyleChords* chords : {&more, &progressions[style]})
+        for (const std::string_view text : (key.minor ? chords->minor : chords->major)[role])
+            if (!text.empty() && has_roots_among(open, text, key) && use(text)) return true;
+    return false;
+}
+
+/// Of a bass that knows nothing else; no others, and not those of stored seeds.
+PitchClasses open_strings_alone(const PieceRequest& request) {
+    PitchClasses open = 0;
+    if (request.instrument == InstrumentKind::Bass && !request.skills.has(Skill::Fretted) && !request.frozen)
+        for (const u8 pitch : request.tuning.open_midi) open |= 1 << pitch % 12;
+    return open;
 }
 
 /// How often the notes to work in are at home in these chords.
@@ -165,6 +212,21 @@ RomanChord read_roman_chord(std::string_view text, bool minor) {
     return chord;
 }
 
+std::vector<Key> open_string_keys(PracticeStyle style, const PieceRequest& request) {
+    const PitchClasses open = open_strings_alone(request);
+    std::vector<Key> keys;
+    for (i8 fifths = -5; fifths <= 6; ++fifths)
+        for (const bool minor : {false, true}) {
+            const Key key{fifths, minor};
+            const auto has_some = [&](PhraseRole role) {
+                return any_open_progression(style, key, role, open, [](std::string_view) { return true; });
+            };
+            if (holds(open, tonic_of(key)) && has_some(PhraseRole::Opening) && has_some(PhraseRole::Closing))
+                keys.push_back(key);
+        }
+    return keys;
+}
+
 std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, PracticeStyle style, Key key,
                                           const PieceRequest& request, Dice& dice) {
     if (style == PracticeStyle::Blues && phrases.size() < 4) {
@@ -174,7 +236,16 @@ std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, P
     const bool knows_more = style == PracticeStyle::Folk && !request.frozen;
     std::vector<std::string_view> bars;
     bars.reserve(4 * phrases.size());
+    const PitchClasses open = open_strings_alone(request);
     for (const PhrasePlan& phrase : phrases) {
+        std::vector<std::string_view> carried;
+        const auto collect = [&](std::string_view text) { return carried.push_back(text), false; };
+        any_open_progression(style, key, phrase.role, open, collect);
+        if (carried.empty()) any_open_progression(style, key, PhraseRole::Opening, open, collect);
+        if (!carried.empty()) {
+            for (const std::string_view bar : words(dice.pick(carried))) bars.push_back(bar);
+            continue;
+        }
         const StyleChords& chords = knows_more && dice.chance(0.5) ? more_folk : progressions[style];
         const auto& known = (key.minor ? chords.minor : chords.major)[phrase.role];
         const std::span usable(known.begin(), std::ranges::find(known, ""));

@@ -23,23 +23,13 @@ f64 weight_of(PracticeStyle style, const PieceRequest& request) {
     return base * (ago == 0 ? 0.05 : ago == 1 ? 0.3 : 0.8);
 }
 
-PracticeStyle choose_style(const PieceRequest& request, Dice& dice) {
-    if (request.style) return *request.style;
-    std::vector<PracticeStyle> known;
-    std::vector<f64> weights;
-    for (const PracticeStyle style : enum_values<PracticeStyle>)
-        if (suits(style, request.instrument, request.skills)) {
-            known.push_back(style);
-            weights.push_back(weight_of(style, request));
-        }
-    return known[dice.weighted(weights)];
-}
-
-} // namespace
-
-bool suits(PracticeStyle style, InstrumentKind instrument, SkillSet skills) {
-    const bool piano = instrument == InstrumentKind::Piano, bass = instrument == InstrumentKind::Bass;
-    const auto has = [&](Skill skill) { return skills.has(skill); };
+/// Whether the learner has what the style takes. With a bass that plays only roots the band has it.
+bool suits(PracticeStyle style, const PieceRequest& request) {
+    const bool piano = request.instrument == InstrumentKind::Piano,
+               bass = request.instrument == InstrumentKind::Bass;
+    const auto has = [&](Skill skill) { return request.skills.has(skill); };
+    if (bass && !has(Skill::Fretted) && !request.frozen)
+        return style == Folk || style == Pop || style == Rock || style == Blues || style == Bossa;
     switch (style) {
     case Folk: return true;
     case Classical: return (piano && has(Skill::Skips)) || has(Skill::Arpeggio);
@@ -55,6 +45,20 @@ bool suits(PracticeStyle style, InstrumentKind instrument, SkillSet skills) {
     }
     return false;
 }
+
+PracticeStyle choose_style(const PieceRequest& request, Dice& dice) {
+    if (request.style) return *request.style;
+    std::vector<PracticeStyle> known;
+    std::vector<f64> weights;
+    for (const PracticeStyle style : enum_values<PracticeStyle>)
+        if (suits(style, request)) {
+            known.push_back(style);
+            weights.push_back(weight_of(style, request));
+        }
+    return known[dice.weighted(weights)];
+}
+
+} // namespace
 
 Setting choose_setting(const PieceRequest& request) {
     Dice dice(request.seed ^ 0x574156455354594c); // "WAVESTYL"

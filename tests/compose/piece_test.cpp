@@ -175,6 +175,27 @@ TEST(ComposedPiece, GivesTheBassATuneToCarry) {
     EXPECT_GE(in_chord, 0.85 * with_chords) << "where chords begin";
 }
 
+TEST(ComposedPiece, TakesFourOpenStringsThroughManyKeysAndStyles) {
+    for (const GuitarTuning& tuning : tunings(InstrumentKind::Bass)) {
+        std::set<std::string> keys, styles;
+        for (u64 seed = 1; seed <= 60; ++seed) {
+            PieceRequest request = request_for(InstrumentKind::Bass, 860, seed);
+            request.tuning = tuning;
+            const ComposedPiece piece = compose_piece(request);
+            keys.insert(key_label(piece.key));
+            styles.insert(std::string(label(piece.style)));
+            const PlayedPart bass(piece.score);
+            for (const PlanChord& chord : piece.backing.chords) {
+                const auto root = std::ranges::find(bass.notes, chord.tick, &NoteEvent::start_tick);
+                ASSERT_NE(root, bass.notes.end()) << tuning.name << ", seed " << seed;
+                EXPECT_EQ((*root)->pitch_midi % 12, chord.root_pc) << tuning.name << ", seed " << seed;
+            }
+        }
+        EXPECT_GE(keys.size(), 5u) << tuning.name;
+        EXPECT_EQ(styles.size(), 5u) << tuning.name;
+    }
+}
+
 TEST(ComposedPiece, HasABassThatWalksFromChordToChord) {
     // Root, fifth and octave alone are a machine, however fast it is.
     std::size_t changes = 0, steps = 0, pieces = 0, machines = 0;
