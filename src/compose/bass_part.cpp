@@ -146,15 +146,14 @@ private:
     /// To the next root, from the side where the line is; not where that takes a leap that leads nowhere.
     int lead_on(const SketchChord& chord, int root, int next) {
         const int last = notes_.back().pitch;
-        if (!sketch_.has(Approaches)) return open_lead(chord, root, next);
+        if (!sketch_.has(Fretted)) return open_lead(chord, root, next);
         // What the chord has raised or lowered leads best.
         const int lead = neck_->approach(sketch_, sketch_.key_scale() | chord.tones, last, next, dice_);
         const int leap = std::abs(lead - last);
         return leap > 7 || leap == 6 ? root : lead;
     }
 
-    /// Who has not been taught any way there lets the open string sound from which the next root is a fourth
-    /// up.
+    /// The open string from which the next root is a fourth up.
     int open_lead(const SketchChord& chord, int root, int next) const {
         for (const int lead : {next - 5, next + 7})
             if (is_open(lead) && lead != root && std::abs(lead - notes_.back().pitch) <= 10) return lead;
@@ -215,8 +214,8 @@ private:
         return std::ranges::find(open, pitch) != open.end();
     }
     int open_fifth_of(const SketchChord& chord, int root) const {
-        const int fifth = root + chord_tones(chord.quality)[2] - 12;
-        return is_open(root) && is_open(fifth) ? fifth : root;
+        const int fifth = root + chord_tones(chord.quality)[2];
+        return is_open(fifth - 12) ? fifth - 12 : is_open(fifth) ? fifth : root;
     }
 
     /// The notes to work in come where the chord has them, in turns from bar to bar.

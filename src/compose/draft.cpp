@@ -163,6 +163,20 @@ std::vector<TrackInfo> tracks_of(const Sketch& sketch, std::span<const NoteEvent
     return tracks;
 }
 
+/// Before the tune comes back the band may break off for a bar, if a bass is there to carry on.
+std::vector<DropOut> breaks(const Draft& draft) {
+    const Sketch& sketch = draft.sketch;
+    const PieceRequest& request = sketch.request;
+    const bool may_break = request.instrument == InstrumentKind::Bass && !request.frozen && !request.echo;
+    if (!may_break || sketch.phrases.size() < 2 || !Dice(~draft.seed).chance(0.3)) return {};
+    constexpr u32 last_of_phrase = 3, enough = 3;
+    const auto notes = std::ranges::count_if(draft.score.notes, [&](const NoteEvent& note) {
+        return is_played(note) && note.start_tick / sketch.bar() == last_of_phrase;
+    });
+    if (notes < enough) return {};
+    return {{last_of_phrase, last_of_phrase + 1}};
+}
+
 BackingSpec backing_of(const Draft& draft) {
     const Sketch& sketch = draft.sketch;
     BackingSpec backing;
@@ -193,6 +207,7 @@ BackingSpec backing_of(const Draft& draft) {
     for (const PhrasePlan& phrase : sketch.phrases)
         add_section(phrase.section == 0 ? PlanSectionKind::A : PlanSectionKind::B, std::min(bar + 4, last));
     add_section(PlanSectionKind::Ending, last + 1);
+    backing.drop_outs = breaks(draft);
     return backing;
 }
 
@@ -255,8 +270,9 @@ ComposedPiece finish_piece(Draft draft) {
     compute_score_difficulty(score);
     if (score.instrument == InstrumentKind::Piano) assign_piano_fingers(score.notes);
     auto hits = focus_hits(sketch.request, score.notes);
+    BackingSpec backing = backing_of(draft);
     return {.score = std::move(score),
-            .backing = backing_of(draft),
+            .backing = std::move(backing),
             .style = sketch.style,
             .key = sketch.key,
             .focus_hits = std::move(hits),

@@ -31,6 +31,7 @@ constexpr std::string_view folk[] = {
     "R-R-5-8-",         "R-RR5-R-",         "R-5-RR5-",         "R---..R-",         "R---..5-",
     "R-----..",         "R-R-..R-",         "R-R-..5-",         "R-RRR-5-R-3-5-a-", "R--R5-3-R--R5-3a",
     "R-5-R-RR5-3-R-a-", "R-RR3-5-R-RR5-a-", "R-R5R-35R-R5R-3a", "RR-5R-35RR-5R-5a", "R-55R-33R-55-35a",
+    "R-RRR-a-",         "RRR-R-a-",         "R---RRa-",         "R-..R-a-",
 };
 constexpr std::string_view jigs[] = {
     "R--R--", "R--5--", "R--R-R", "R--5-R", "R-RR--", "R-R5--", "R--5-a",
@@ -66,7 +67,8 @@ constexpr std::string_view pop[] = {
     "R..RR..5R..R6-5-", "R---R-5-",         "R-R-R-5-",         "R-R-8-R-",         "R-RR8-R-",
     "R-R-RR5-",         "RR8-RR5-",         "R-8-R-5-",         "R-RR5-R-",         "R8R-R8R-",
     "R-R-5-8-",         "RR5-8-5-",         "R-..RR8-",         "R-RR8-5-",         "R--R5-8-6-5-3-a-",
-    "R---R-3-5-6-8-a-", "R-RR3-5-8-5-3-a-", "R-..RR..R-3-5-6a", "R--RR-..8-6-5-3a",
+    "R---R-3-5-6-8-a-", "R-RR3-5-8-5-3-a-", "R-..RR..R-3-5-6a", "R--RR-..8-6-5-3a", "R-R-R-a-",
+    "R-RRR-a-",         "RRR-R-a-",         "R---RRa-",         "R-RRR-5-",         "R-5-RR5-",
 };
 constexpr std::string_view rock[] = {
     "R---R---",         "R-R-R---",         "R---R-R-",         "R-R-R-R-",         "R-R-RRR-",
@@ -82,7 +84,8 @@ constexpr std::string_view rock[] = {
     "R--R-R-R8--R5-a-", "R-8-R-RR5-7-8-R-", "R--RR--RR--R5-7-", "R.RR..R.R.RR3-5-", "R-RRR-RR5-558-5-",
     "R-R-R-8-",         "RRR-8-R-",         "R-RR8-5-",         "R-R-R-5-",         "RR8-RR8-",
     "R-RRR-5-",         "RRRRR-8-",         "R-..RR5-",         "RRR-RR5-",         "R-RR8-7-5-7-8-a-",
-    "R--R8---7-5-R-a-", "R-RRR-..8-7-5-3a", "RRR-8-7-RRR-5-a-", "R-R-R-RR3-3R5-5a",
+    "R--R8---7-5-R-a-", "R-RRR-..8-7-5-3a", "RRR-8-7-RRR-5-a-", "R-R-R-RR3-3R5-5a", "R-R-R-a-",
+    "R-RRR-a-",         "RRRRR-a-",         "R-..R-a-",         "RRR-R-5-",         "R-R-5-a-",
 };
 constexpr std::string_view bossas[] = {
     "R---5---",         "R---5-5-",         "R--5R---",         "R--55---",         "R--5R--5",
@@ -104,10 +107,10 @@ constexpr std::string_view blues[] = {
 
 /// In quarters and longer notes, whatever the style: the rest is up to the band.
 constexpr std::string_view first_steps[] = {
-    "R-------", "R---R---", "R---5---", "R---5-..", "R-----R-", "R-----5-", "R-----a-",
-    "R---..R-", "R---..a-", "R-R-----", "R-5-----", "R-R---..", "R-5---..", "R-R-....", "R-R-R---",
-    "R-R-R-..", "R-R-5-..", "R-5-R---", "R---R-a-", "R---5-R-", "R-..R-5-", "R-..R-a-", "R-R-..a-",
-    "R-5-..R-", "R-R-R-R-", "R-R-5-a-", "R-5-R-5-", "R-5-R-a-",
+    "R-------", "R---R---", "R---5---", "R-----R-", "R-----5-", "R-----a-", "R---..R-",
+    "R---..a-", "R-R-----", "R-5-----", "R-R---..", "R-5---..", "R-R-....", "R-R-R---",
+    "R-R-R-..", "R-R-5-..", "R-5-R---", "R---R-a-", "R---5-R-", "R-..R-5-", "R-..R-a-",
+    "R-R-..a-", "R-5-..R-", "R-R-R-R-", "R-R-5-a-", "R-5-R-5-", "R-5-R-a-",
 };
 
 constexpr bool are_bars(std::span<const std::string_view> grooves, std::size_t eighths) {
@@ -183,11 +186,13 @@ bool is_known(const KnownGroove& groove, const Sketch& sketch) {
 }
 
 /// What the learner plays instead of a note that they have not been taught.
-char known_role(char role, const Sketch& sketch) {
+char known_role(const GrooveNote& note, const Sketch& sketch) {
+    const char role = note.role;
     if (role == 'R') return 'R';
     if (role == '8') return sketch.has(Octaves) ? '8' : 'R';
     if (role == '5') return sketch.has(Fifths) ? '5' : 'o';
-    if (sketch.has(Approaches) || role == 'a') return role;
+    const bool has_time = role == 'a' && note.duration >= 480; // to find the way without having learned it
+    if (sketch.has(Approaches) || has_time) return role;
     return role != '3' && sketch.has(Fifths) ? '5' : 'R';
 }
 
@@ -195,7 +200,7 @@ char known_role(char role, const Sketch& sketch) {
 f64 keep_to_known_notes(Groove& groove, const Sketch& sketch) {
     f64 liking = 1;
     for (GrooveNote& note : groove)
-        if (const char role = known_role(note.role, sketch); role != note.role) {
+        if (const char role = known_role(note, sketch); role != note.role) {
             note.role = role;
             liking *= role == 'R' ? 0.5 : 0.9;
         }

@@ -6,7 +6,7 @@
 namespace zorv {
 
 /// What a note is to its chord: 'R' its root, '3' to '7' what lies above, '8' the octave; 'a' leads to the
-/// next chord. 'o' is the fifth where that takes only open strings, else the root.
+/// next chord. 'o' is the fifth where that is an open string, else the root.
 struct GrooveNote {
     u64 start{}, duration{}; // ticks from the start of the bar
     char role{};

@@ -196,6 +196,27 @@ TEST(ComposedPiece, TakesFourOpenStringsThroughManyKeysAndStyles) {
     }
 }
 
+TEST(ComposedPiece, LetsTheBandBreakOffOnlyWhereTheBassGoesOn) {
+    int breaks = 0;
+    for (const InstrumentKind instrument : all_instruments)
+        for (u64 seed = 1; seed <= 40; ++seed) {
+            const ComposedPiece piece = compose_piece(request_for(instrument, 1100, seed));
+            const PlayedPart part(piece.score);
+            for (const DropOut& silence : piece.backing.drop_outs) {
+                ++breaks;
+                EXPECT_EQ(instrument, InstrumentKind::Bass);
+                EXPECT_GE(std::ranges::count_if(part.notes,
+                                                [&](const NoteEvent* note) {
+                                                    return note->start_tick / part.bar_ticks ==
+                                                           silence.start_bar;
+                                                }),
+                          3)
+                    << "seed " << seed;
+            }
+        }
+    EXPECT_GT(breaks, 4);
+}
+
 TEST(ComposedPiece, HasABassThatWalksFromChordToChord) {
     // Root, fifth and octave alone are a machine, however fast it is.
     std::size_t changes = 0, steps = 0, pieces = 0, machines = 0;
