@@ -36,15 +36,15 @@ f64 tuned(f64 expected_hz, const std::optional<PitchEstimate>& heard) {
 
 const BassParams& bass_params(Forgiveness forgiveness) { return params_of[forgiveness]; }
 
-Hearing judge_bass_note(const BassPluck& sound, f64 strength_db, u8 pitch, std::span<const u8> ringing,
-                        f64 lowest_hz, const BassParams& params) {
+Hearing judge_bass_note(const BassPluck& sound, const PluckRecord& pluck, u8 pitch,
+                        std::span<const u8> ringing, f64 lowest_hz, const BassParams& params) {
     const f64 hz = tuned(midi_to_frequency(pitch), sound.pitch);
     const f64 duration_ms = 1000 * static_cast<f64>(sound.samples.size()) / sound.rate;
     if (duration_ms < std::max(1650 / hz, 24.0)) return {};
     // Nothing but what rang before, or a string that gives no note.
     const bool rings_already = std::ranges::count(ringing, pitch) > 0;
-    if (rings_already && strength_db < params.repeat_strength_db) return {};
-    if (sound.share < least_new_share(strength_db, rings_already) || sound.fall_db > 12) return {};
+    if (rings_already && !pluck.is_soft() && pluck.strength_db < params.repeat_strength_db) return {};
+    if (sound.share < least_new_share(pluck.strength_db, rings_already) || sound.fall_db > 12) return {};
     const Hearing wrong{duration_ms > 70 ? Verdict::negative : Verdict::undecided};
 
     HarmonicFit fit(sound.samples, sound.rate);

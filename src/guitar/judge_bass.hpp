@@ -16,7 +16,7 @@ struct BassParams {
 const BassParams& bass_params(Forgiveness forgiveness);
 
 /// `ringing` are notes played before, newest first; `lowest_hz` is what the instrument can sound.
-Hearing judge_bass_note(const BassPluck& sound, f64 strength_db, u8 pitch, std::span<const u8> ringing,
-                        f64 lowest_hz, const BassParams& params);
+Hearing judge_bass_note(const BassPluck& sound, const PluckRecord& pluck, u8 pitch,
+                        std::span<const u8> ringing, f64 lowest_hz, const BassParams& params);
 
 } // namespace zorv

@@ -154,9 +154,9 @@ public:
     Hearing judge(const PluckRecord& pluck, std::span<const u8> pitches, std::span<const u8> ringing,
                   Forgiveness forgiveness) override {
         const BassPluck* sound = measured_(pluck, low_signal_, lowest_hz_);
-        return sound ? judge_bass_note(*sound, pluck.strength_db, pitches[0], ringing, lowest_hz_,
-                                       bass_params(forgiveness))
-                     : Hearing{};
+        return sound
+                   ? judge_bass_note(*sound, pluck, pitches[0], ringing, lowest_hz_, bass_params(forgiveness))
+                   : Hearing{};
     }
 
     std::vector<u8> candidates(const PluckRecord& pluck) override {

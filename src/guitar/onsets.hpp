@@ -24,7 +24,7 @@ struct OnsetRules {
     f64 low_rise_db;             // so much less foreseeable lowest partials are an onset by themselves
 };
 constexpr OnsetRules guitar_onsets{1, 3, 7, 1, 60, 40, 1, 9};
-constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90, 8, std::numeric_limits<f64>::infinity()};
+constexpr OnsetRules bass_onsets{6, 1, 6, 0, 70, 90, 8, 14};
 
 struct PluckRecord {
     u64 touched{}, released{};   // samples of the input: a pick rests on the string before it lets go

@@ -135,6 +135,20 @@ TEST(StringMatcher, HearsADoubleBassThroughTheThumpOfItsBody) {
     EXPECT_THAT(taken(listen(double_bass, strokes, 2200, wrong)), IsEmpty());
 }
 
+TEST(StringMatcher, HearsABassThatIsStruckWithoutAClick) {
+    constexpr u8 notes[] = {33, 40, 43, 40, 33, 38, 33};
+    std::vector<f32> samples(144000);
+    std::mt19937 random(1);
+    for (f32& sample : samples) sample = std::uniform_real_distribution(-1e-3f, 1e-3f)(random);
+    std::vector<PlayedStep> steps;
+    for (const u8 note : notes) {
+        const f64 at_ms = 500 + 300 * static_cast<f64>(steps.size());
+        add_soft_note(samples, at_ms, at_ms + 310, midi_to_frequency(note));
+        steps.push_back({at_ms, {note}});
+    }
+    EXPECT_THAT(taken(listen(samples, bass, steps)), ElementsAre(0, 1, 2, 3, 4, 5, 6));
+}
+
 TEST(StringMatcher, TakesNoOctaveOfABassThatIsOutOfTune) {
     for (const u8 note : {54, 55}) {
         std::vector<f32> samples(48000);
