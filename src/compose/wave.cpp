@@ -138,15 +138,18 @@ PieceDifficulty stretched(PieceDifficulty usual, StretchKind kind) {
 /// short piece, where each slip weighs more, and where even the easiest lies above them, that is less.
 f64 pass_mark(const LearnerState& learner, f64 rating, PieceDifficulty difficulty, const SongScore& score,
               WaveFocus focus, f64 usual) {
-    constexpr f64 least[] = {60, 60, 50, 40}; // after so many misses in a row
+    constexpr f64 least = 60, after_two_misses = 50, after_three = 30;
+    const std::size_t misses = misses_in_a_row(learner);
+    // Whatever the day, nobody fails four times in a row.
+    if (misses >= 3 && learner.recent.back() < least) return after_three;
     f64 expected = learner.expected_accuracy(rating, difficulty) / 100;
     if (focus == WeakSpotRepair) expected *= 1 - weak_share(learner, score);
     // Half of a bad day is left the next time.
     if (!learner.recent.empty()) expected = std::min(expected, (expected + learner.recent.back() / 100) / 2);
     const auto notes = static_cast<f64>(std::ranges::count_if(score.notes, is_played));
     const f64 spread = std::sqrt(expected * (1 - expected) / std::max(notes, 1.0));
-    return std::clamp(std::round(100 * (expected - 1.65 * spread)),
-                      least[std::min(misses_in_a_row(learner), std::size(least) - 1)], usual);
+    return std::clamp(std::round(100 * (expected - 1.65 * spread)), misses < 2 ? least : after_two_misses,
+                      usual);
 }
 
 bool can_play(u8 pitch, const WaveRequest& request, const GuitarTuning& tuning, SkillSet skills) {

@@ -57,7 +57,7 @@ TEST(Wave, AsksWhatTheLearnerCanReach) {
     EXPECT_LT(newcomer, 70) << "the easiest piece is short, and hard enough";
     EXPECT_EQ(passes(0, {85, 20}), 60) << "one bad wave gives nothing away";
     EXPECT_EQ(passes(0, {85, 20, 20}), 50);
-    EXPECT_EQ(passes(0, {20, 20, 20}), 40);
+    EXPECT_EQ(passes(0, {20, 20, 20}), 30) << "whoever tries gets through";
 }
 
 TEST(Wave, GrowsEasierWithEachMissDownToOpenStrings) {
