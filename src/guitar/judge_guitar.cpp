@@ -190,6 +190,10 @@ public:
         measure_energy();
     }
 
+    /// The first string of a slow strum is heard alone until the next one comes, and its sound is too short
+    /// to tell what else the hand grips.
+    bool is_told() const { return spectra_.duration_ms >= (chord_.count() > 2 ? 72 : 42); }
+
     bool is_played(const PluckFinder& finder, const PluckRecord& pluck) const {
         return chord_share_ >= params_.chord_share &&
                (is_new_ ? is_strummed() : is_strummed_again(finder, pluck)) && !has_foreign_note() &&
@@ -346,9 +350,10 @@ private:
 Hearing judge_guitar_chord(const PluckSpectra& spectra, const PluckFinder& finder, const PluckRecord& pluck,
                            std::span<const u8> pitches, std::span<const u8> ringing,
                            const GuitarParams& params) {
-    if (spectra.duration_ms < 42 || spectra.peaks.empty() || !is_sounding(finder, pluck, 11)) return {};
+    if (spectra.peaks.empty() || !is_sounding(finder, pluck, 11)) return {};
     const ChordJudge chord(spectra, pitches, ringing, params);
-    return chord.is_played(finder, pluck) ? Hearing{Verdict::positive, chord.cents()} : Hearing{};
+    return chord.is_told() && chord.is_played(finder, pluck) ? Hearing{Verdict::positive, chord.cents()}
+                                                             : Hearing{};
 }
 
 } // namespace zorv
