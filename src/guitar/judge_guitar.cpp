@@ -94,16 +94,20 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
     if (duration_ms < std::max(3300 / hz, 26.0) || spectra.peaks.empty() || !is_sounding(finder, pluck, 16))
         return {};
 
-    // Energy on the note's partials, on those of notes below it, and elsewhere.
-    f64 all = 0, all_new = 0, own = 0, own_new = 0, odd = 0, lower = 0, octave_new = 0, twelfth_new = 0;
+    // Energy on the note's partials, on those of notes below it, and elsewhere. The highest partials of a low
+    // string are too close to tell whose they are, and speak for nobody.
+    constexpr int told_apart = 14;
+    f64 all = 0, all_new = 0, told_new = 0, own = 0, own_new = 0, odd = 0, lower = 0, octave_new = 0,
+        twelfth_new = 0;
     f64 strongest_new = 0, cents_sum = 0, cents_weight = 0;
     std::array<f64, 3> first_new{}; // of the fundamental and the octave partial
     for (const auto& [peak_hz, magnitude, novelty, before] : spectra.peaks) {
         const f64 energy = magnitude * magnitude, new_energy = novelty * novelty;
         all += energy;
         all_new += new_energy;
+        if (peak_hz < (told_apart + 0.5) * hz) told_new += new_energy;
         strongest_new = std::max(strongest_new, novelty);
-        if (const auto [h, cents] = partial_of(peak_hz, hz, 14, params.cents_tolerance); h > 0) {
+        if (const auto [h, cents] = partial_of(peak_hz, hz, told_apart, params.cents_tolerance); h > 0) {
             own += energy;
             own_new += new_energy;
             if (h % 2) odd += energy;
@@ -114,10 +118,10 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
                 cents_sum += cents * energy;
                 cents_weight += energy;
             }
-        } else if (partial_of(peak_hz, hz / 2, 14, params.cents_tolerance).harmonic) {
+        } else if (partial_of(peak_hz, hz / 2, told_apart, params.cents_tolerance).harmonic) {
             octave_new += new_energy;
             lower += energy;
-        } else if (partial_of(peak_hz, hz / 3, 14, params.cents_tolerance).harmonic) {
+        } else if (partial_of(peak_hz, hz / 3, told_apart, params.cents_tolerance).harmonic) {
             twelfth_new += new_energy;
             lower += energy;
         }
@@ -133,7 +137,7 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
     }
 
     const f64 cents = cents_weight > 0 ? cents_sum / cents_weight : 0;
-    const f64 new_share = ratio(all_new, all), own_share = ratio(own_new, all_new);
+    const f64 new_share = ratio(all_new, all), own_share = ratio(own_new, told_new);
     const f64 lower_share = ratio(std::max(octave_new, twelfth_new), all_new);
     const f64 gain_share = ratio(std::min(gain_odd, gain_not_third), gain_all), odd_share = ratio(odd, own);
     // A higher note, or two in turn, can look like the upper partials of this one. But on a string that rings
