@@ -46,8 +46,10 @@ f64 choose_tempo(const PieceRequest& request, const Setting& setting, PieceDiffi
     // Where the last tries came out too easy, the next one is faster, too.
     const f64 hurry = request.frozen ? 0 : std::clamp((aim.rhythm - request.demand.rhythm) / 700, 0.0, 0.5);
     const f64 t = std::clamp((aim.rhythm - 900) / 1000 + hurry, 0.0, request.frozen ? 1 : 1.5);
-    f64 bpm = (slow + t * (fast - slow)) * by_focus[request.focus] *
-              dice.real_closed(request.frozen ? 0.96 : 0.84, has_time(request, aim) ? 1.3 : 1.05);
+    const bool brisk = has_time(request, aim);
+    const f64 least = request.frozen ? 0.96 : brisk && aim.rhythm < 1000 ? 1 : 0.84;
+    f64 bpm =
+        (slow + t * (fast - slow)) * by_focus[request.focus] * dice.real_closed(least, brisk ? 1.3 : 1.05);
     if (setting.feel == Feel::Compound) bpm = std::clamp(bpm, 78.0, request.frozen ? 124.0 : 160.0);
     return within_limits(bpm, request, aim);
 }

@@ -107,8 +107,8 @@ constexpr std::string_view blues[] = {
 
 /// In quarters and longer notes, whatever the style: the rest is up to the band.
 constexpr std::string_view first_steps[] = {
-    "R-------", "R---R---", "R---5---", "R-----R-", "R-----5-", "R-----a-", "R---..R-",
-    "R---..a-", "R-R-----", "R-5-----", "R-R---..", "R-5---..", "R-R-....", "R-R-R---",
+    "R-------", "R---R---", "R---5---", "R---5-..", "R-----R-", "R-----5-", "R-----a-",
+    "R---..R-", "R---..a-", "R-R-----", "R-5-----", "R-R---..", "R-R-....", "R-R-R---",
     "R-R-R-..", "R-R-5-..", "R-5-R---", "R---R-a-", "R---5-R-", "R-..R-5-", "R-..R-a-",
     "R-R-..a-", "R-5-..R-", "R-R-R-R-", "R-R-5-a-", "R-5-R-5-", "R-5-R-a-",
 };

@@ -45,6 +45,17 @@ private:
     f64 length_;
 };
 
+/// In quarters any third length of a note measures as a leap in rhythm. Composers of a bass line who shunned
+/// that would always write two half notes: up to here it is no miss.
+PieceDifficulty felt_difficulty(const PlayedPart& part, const PieceRequest& request) {
+    PieceDifficulty difficulty = piece_difficulty(part);
+    const bool has_quarters_only =
+        request.instrument == InstrumentKind::Bass && !request.skills.has(Skill::Eighths);
+    if (has_quarters_only && !request.frozen)
+        difficulty.rhythm += std::clamp(request.demand.rhythm - difficulty.rhythm, -45.0, 45.0);
+    return difficulty;
+}
+
 /// What it costs to be too easy or too hard, by notes and by rhythm.
 std::array<f64, 2> misses(PieceDifficulty difficulty, const PieceRequest& request) {
     const auto cost = [&](f64 miss) { return request.frozen ? std::abs(miss) / 60 : miss * miss / 1500; };
@@ -148,11 +159,11 @@ ComposedPiece compose_piece(const PieceRequest& request, std::span<const u64> he
         setting.form = request.seed + i / 6;
         Draft draft = draft_piece(request, setting, aim, candidate_seed(request.seed, i));
         const PlayedPart part(draft.score);
-        PieceDifficulty difficulty = piece_difficulty(part);
+        PieceDifficulty difficulty = felt_difficulty(part, request);
         if (!request.frozen) {
             aim = corrected(aim, request.demand, difficulty);
             change_tempo(draft, missing_tempo(request.demand, difficulty));
-            difficulty = piece_difficulty(part);
+            difficulty = felt_difficulty(part, request);
         }
         // The costs only add up: who is behind already needs no closer look.
         const auto missed = misses(difficulty, request);

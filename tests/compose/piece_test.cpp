@@ -178,6 +178,7 @@ TEST(ComposedPiece, GivesTheBassATuneToCarry) {
 TEST(ComposedPiece, TakesFourOpenStringsThroughManyKeysAndStyles) {
     for (const GuitarTuning& tuning : tunings(InstrumentKind::Bass)) {
         std::set<std::string> keys, styles;
+        std::map<std::vector<u64>, int> openings; // as rhythms
         for (u64 seed = 1; seed <= 60; ++seed) {
             PieceRequest request = request_for(InstrumentKind::Bass, 860, seed);
             request.tuning = tuning;
@@ -185,6 +186,10 @@ TEST(ComposedPiece, TakesFourOpenStringsThroughManyKeysAndStyles) {
             keys.insert(key_label(piece.key));
             styles.insert(std::string(label(piece.style)));
             const PlayedPart bass(piece.score);
+            std::vector<u64> opening;
+            for (const NoteEvent* note : bass.notes)
+                if (note->start_tick < bass.bar_ticks) opening.push_back(note->start_tick);
+            ++openings[opening];
             for (const PlanChord& chord : piece.backing.chords) {
                 const auto root = std::ranges::find(bass.notes, chord.tick, &NoteEvent::start_tick);
                 ASSERT_NE(root, bass.notes.end()) << tuning.name << ", seed " << seed;
@@ -193,6 +198,8 @@ TEST(ComposedPiece, TakesFourOpenStringsThroughManyKeysAndStyles) {
         }
         EXPECT_GE(keys.size(), 5u) << tuning.name;
         EXPECT_EQ(styles.size(), 5u) << tuning.name;
+        for (const auto& [opening, count] : openings)
+            EXPECT_LE(count, 30) << tuning.name << " begins half of the pieces alike";
     }
 }
 
