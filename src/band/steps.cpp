@@ -204,17 +204,23 @@ bool is_own(const LanePart& part, const LaneHit& hit) {
     return plays_in(part.plan, part.plan.bars[hit.bar], part.groove, part.lane);
 }
 
-std::vector<LaneHit> through_all_grooves(const LanePart& part) {
-    std::vector<LaneHit> hits = part.hits;
+std::vector<PlayersLane> lanes_of_player(const LanePart& part) {
+    std::vector<PlayersLane> lanes;
     const auto& grooves = part.plan.style.grooves;
     for (std::size_t groove = 0; groove < grooves.size(); ++groove)
-        for (const Lane& lane : grooves[groove]) {
-            if (&lane == &part.lane || lane.kind != part.lane.kind ||
-                lane.instrument != part.lane.instrument || lane.reg != part.lane.reg)
-                continue;
-            std::ranges::copy_if(collect_hits(part.plan, groove, lane), std::back_inserter(hits),
+        for (const Lane& lane : grooves[groove])
+            if (lane.kind == part.lane.kind && lane.instrument == part.lane.instrument &&
+                lane.reg == part.lane.reg)
+                lanes.push_back({groove, &lane});
+    return lanes;
+}
+
+std::vector<LaneHit> through_all_grooves(const LanePart& part) {
+    std::vector<LaneHit> hits = part.hits;
+    for (const auto& [groove, lane] : lanes_of_player(part))
+        if (lane != &part.lane)
+            std::ranges::copy_if(collect_hits(part.plan, groove, *lane), std::back_inserter(hits),
                                  [&](const LaneHit& hit) { return !is_own(part, hit); });
-        }
     std::ranges::stable_sort(hits, {}, &LaneHit::start);
     return hits;
 }

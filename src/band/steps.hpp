@@ -26,6 +26,12 @@ std::vector<LaneHit> collect_hits(const BandPlan& plan, u64 groove, const Lane& 
 
 /// Whether the part's own lane plays in the hit's bar.
 bool is_own(const LanePart& part, const LaneHit& hit);
+/// What the part's player has to play, in its groove and in the others.
+struct PlayersLane {
+    u64 groove{};
+    const Lane* lane{};
+};
+std::vector<PlayersLane> lanes_of_player(const LanePart& part);
 /// The part's hits, and between them those of the same player in other grooves: who looks at all of them goes
 /// on from there, and need not leap when the next section begins.
 std::vector<LaneHit> through_all_grooves(const LanePart& part);

@@ -278,6 +278,20 @@ TEST(Bass, StaysOnARepeatedNote) {
     EXPECT_THAT(line, ElementsAre(0, -5, -5, 0));
 }
 
+TEST(Bass, GoesOnWhereANewGrooveBegins) {
+    for (const char* next : {"Db", "D", "Eb", "E", "F", "Gb", "G", "Ab", "A", "Bb", "B"}) {
+        BandRequest porch = request("porch", 16);
+        porch.density = 1;
+        porch.chords = chords({"C", next}, 8 * 1920);
+        std::vector<int> before, after;
+        const auto band = render_band(porch);
+        for (const BandEvent& event : band->events)
+            if (event.channel == porch.channels[0])
+                (event.tick + 60 < 8 * 1920 ? before : after).push_back(event.key);
+        EXPECT_LE(std::abs(after.front() - before.back()), 7) << next;
+    }
+}
+
 TEST(Bass, WalksSomewhere) {
     BandRequest walking = request("jazz", 9);
     std::vector<int> line;

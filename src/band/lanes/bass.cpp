@@ -23,7 +23,7 @@ int beside(int before, int interval) {
 }
 
 /// How far a lane goes above its roots.
-int reach_above(const Lane& lane) {
+int reach_of(const Lane& lane) {
     constexpr int semitones[] = {0, 0, 2, 4, 5, 7, 9, 10, 12, 14};
     int place = 0, reach = 0;
     for (const PatternBar& bar : lane.bars)
@@ -36,13 +36,20 @@ int reach_above(const Lane& lane) {
     return reach;
 }
 
+/// The same in every section, so that a root has one place.
+int reach_above(const LanePart& part) {
+    int reach = 0;
+    for (const auto& [groove, lane] : lanes_of_player(part)) reach = std::max(reach, reach_of(*lane));
+    return reach;
+}
+
 class BassPlayer {
 public:
     explicit BassPlayer(const LanePart& part)
         : part_(part), plan_(part.plan), instrument_(part.instrument()), learner_(part.plan.long_notes),
           strokes_(part.plan.request.player_notes),
           previous_key_((instrument_.lowest + instrument_.highest) / 2 - 2) {
-        const int highest = std::max(instrument_.highest - reach_above(part.lane), instrument_.lowest + 11);
+        const int highest = std::max(instrument_.highest - reach_above(part), instrument_.lowest + 11);
         roots_.highest = std::min(instrument_.highest, static_cast<u8>(highest));
     }
 
