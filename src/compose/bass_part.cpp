@@ -67,14 +67,14 @@ private:
         return roots_[next].value_or(*roots_[chord]);
     }
 
-    /// A groove belongs to its section; the second bar of a phrase may turn elsewhere, and the last one
-    /// does.
+    /// A groove belongs to its section; the second bar of a phrase may turn elsewhere, the last one does, and
+    /// so does the way home.
     void choose_grooves(const GrooveBook& book) {
         std::map<u64, Groove> known; // by section or phrase
         for (u64 bar = 0; bar < sketch_.bar_count(); ++bar) {
             const u64 phrase = bar / 4, section = sketch_.phrases[phrase].section;
             const Beats tune = tune_in(bar);
-            if (bar % 4 == 3) {
+            if (bar % 4 == 3 || bar + 2 == sketch_.bar_count()) {
                 grooves_.push_back(book.pick_fill(tune, dice_));
                 continue;
             }

@@ -101,8 +101,9 @@ std::vector<Key> known_keys(const PieceRequest& request, PracticeStyle style) {
     if (is_rock) add(minor_keys(request), true), add(minor_keys(request), true);
     add(major_keys(request), false);
     if (!is_rock && style != PracticeStyle::Blues) add(minor_keys(request), true);
-    // On strings each sharp or flat takes a finger.
-    if (!request.frozen && request.instrument != InstrumentKind::Piano && request.demand.pitch < 1000)
+    // On strings each sharp or flat takes a finger; but the roots of a blues in A are open.
+    if (!request.frozen && request.instrument != InstrumentKind::Piano && request.demand.pitch < 1000 &&
+        style != PracticeStyle::Blues)
         std::erase_if(keys, [](Key key) { return std::abs(key.fifths) > 1; });
     // What a guitarist knows are grips: on a guitar that is tuned lower, they give lower keys.
     if (!request.frozen && request.instrument == InstrumentKind::Guitar)

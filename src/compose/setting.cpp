@@ -38,7 +38,9 @@ bool suits(PracticeStyle style, const PieceRequest& request) {
     case Rock:
         return has(Skill::Eighths) && has(Skill::MinorKeys) &&
                (bass || (piano && has(Skill::Syncopation)) || has(Skill::PowerChords));
-    case Blues: return has(Skill::BluesScale) && has(Skill::Swing);
+    case Blues: // its first bass lines walk in quarters
+        return (has(Skill::BluesScale) && has(Skill::Swing)) ||
+               (bass && !request.frozen && request.demand.rhythm < 1100);
     case Bossa: return has(Skill::Bossa) && has(Skill::Syncopation) && has(Skill::Sevenths);
     case Baroque:
         return !bass && has(Skill::Eighths) && has(Skill::MoreKeys) && (!piano || has(Skill::TwoVoices));
