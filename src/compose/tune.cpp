@@ -4,10 +4,10 @@
 #include "compose/tune.hpp"
 
 #include "base/numbers.hpp"
+#include "compose/homecoming.hpp"
 #include "compose/rhythm.hpp"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 namespace zorv {
@@ -23,76 +23,19 @@ struct Idea {
     std::vector<int> steps; // from note to note, in places of the pool
 };
 
-/// From 0 to 1: where even simple tunes came out too hard, the next ones stay closer together.
-f64 calm_of(const Sketch& sketch) {
-    return std::clamp((sketch.request.demand.pitch - sketch.aim.pitch) / 300, 0.0, 1.0);
-}
-
-/// How gladly the tune moves on by so many places: 0 repeats the note.
-struct Voice {
-    std::array<f64, 6> by_distance;
-    int widest; // of these
-};
-
-Voice voice_of(const Sketch& sketch) {
-    const f64 demand = sketch.aim.pitch, leaps = std::clamp((demand - 800) / 700, 0.2, 1.4);
-    const f64 repeats = 0.2 + 0.25 * calm_of(sketch);
-    Voice voice{{repeats, 1, 0.35, 0.12 * leaps, 0.1 * leaps, 0.06 * leaps}, 1};
-    if (sketch.has(Skill::Skips))
-        voice.widest = demand >= 1500 ? 5 : demand >= 1200 ? 4 : demand >= 1050 ? 3 : 2;
-    // Five places of a five-note scale are an octave: too far for a fast note.
-    if (std::popcount(sketch.tune_scale()) == 5) {
-        voice.widest = std::min(voice.widest, 4);
-        voice.by_distance[2] /= 2;
-    }
-    switch (sketch.request.focus) {
-    case SightReading: voice.by_distance[0] = 0.05; break;
-    case RhythmGroove:
-        voice.by_distance[0] = 0.9;
-        voice.widest = std::min(voice.widest, 2);
-        break;
-    case TransitionsAndChords: voice.by_distance[2] = 1.2; break;
-    case WeakSpotRepair: voice.widest = std::min(voice.widest, 3); break;
-    default: break;
-    }
-    return voice;
-}
-
 /// How high each bar of a phrase lies, from 0 to 1 of its pool.
 constexpr f64 arches[][4] = {{0.25, 0.6, 0.75, 0.4},  {0.7, 0.55, 0.65, 0.3}, {0.2, 0.45, 0.7, 0.55},
                              {0.45, 0.75, 0.5, 0.35}, {0.4, 0.3, 0.7, 0.5},   {1, 0.8, 0.5, 0.2},
                              {0.9, 0.5, 0.8, 0.4}};
 
-/// How tunes come home: so many notes before the last, each so many semitones above it. In minor the third
-/// is small.
-struct Homecoming {
-    std::size_t notes{};
-    std::array<i8, 3> above{};
-};
-// clang-format off
-constexpr Homecoming homecomings[] = {
-    {1, {4}}, {1, {7}}, {1, {-5}},
-    {2, {4, 2}}, {2, {2, 2}}, {2, {0, 2}}, {2, {7, 4}}, {2, {0, 0}}, {2, {4, 4}}, {2, {-5, -5}}, {2, {-5, 0}},
-    {3, {4, 2, 0}}, {3, {4, 4, 2}}, {3, {0, 4, 2}}, {3, {7, 5, 2}}, {3, {7, 4, 2}}, {3, {0, 0, 0}},
-    {3, {7, 7, 4}}, {3, {-5, -5, 0}},
-};
-// clang-format on
-
 int note_count(const Rhythm& rhythm) {
     return static_cast<int>(std::ranges::count(rhythm, false, &RhythmBeat::rest));
 }
 
-/// The places of a pool under one chord.
-struct Harmony {
-    std::vector<u8> pitches;
-    std::vector<bool> is_home;
-};
-
 class Tune {
 public:
     Tune(const Sketch& sketch, std::span<const PitchPool> pools, Dice& dice)
-        : sketch_(sketch), pools_(pools), dice_(dice), voice_(voice_of(sketch)),
-          has_gaps_(std::popcount(sketch.tune_scale()) == 5), rhythms_(sketch),
+        : sketch_(sketch), pools_(pools), dice_(dice), voice_(sketch), compass_(sketch), rhythms_(sketch),
           arch_(arches[dice.below(std::size(arches))]),
           climax_(pools.size() < 3 ? pools.size() - 1 : pools.size() - 2), homecoming_(dice.below(64)) {
         const bool breathes =
@@ -100,7 +43,7 @@ public:
         close_ = rhythms_.closing_bar(breathes, dice);
         final_ = breathes || dice.chance(0.5) ? rhythms_.closing_bar(false, dice) : close_;
         // Who only knows steps would else always end with the second note of the scale and the first.
-        if (voice_.widest == 1 && final_.size() == 2 && final_.front().duration == 960 && dice.chance(0.7))
+        if (voice_.widest() == 1 && final_.size() == 2 && final_.front().duration == 960 && dice.chance(0.7))
             halve_first_of_final();
     }
 
@@ -117,113 +60,13 @@ public:
     }
 
 private:
+    // Bar by bar
+
     void begin_phrase() {
         const PitchPool& pool = pools_[bar_ / 4];
         if (pool_ && *pool_ != pool) last_.reset(); // the other hand, or the same elsewhere
         pool_ = &pool;
-        harmonies_.assign(sketch_.chords.size(), {});
-        settle();
-    }
-
-    /// A phrase stays within about a ninth, as a voice would; the contrast lies higher than the rest, and one
-    /// phrase has the highest note for itself.
-    void settle() {
-        low_ = 0;
-        high_ = static_cast<int>(pool_->size()) - 1;
-        if (sketch_.request.focus == WeakSpotRepair) return;
-        constexpr int widest = 14;
-        const bool is_high = sketch_.phrases[bar_ / 4].section != 0;
-        for (int i = 0; known_pitch(high_) - known_pitch(low_) > widest; ++i) {
-            const bool from_below = is_high || i % 3 == 2;
-            from_below != is_only_home(from_below ? low_ : high_) ? ++low_ : --high_;
-        }
-        if (bar_ / 4 != climax_ && high_ - low_ >= 5 && !is_only_home(high_)) --high_;
-    }
-
-    int known_pitch(int place) const { return (*pool_)[static_cast<std::size_t>(place)]; }
-
-    /// Without this place the phrase could not end at home.
-    bool is_only_home(int place) const {
-        const auto is_home = [&](u8 pitch) { return pitch % 12 == sketch_.tonic(); };
-        return is_home((*pool_)[static_cast<std::size_t>(place)]) &&
-               std::count_if(pool_->begin() + low_, pool_->begin() + high_ + 1, is_home) == 1;
-    }
-
-    const Harmony& harmony_at(u64 tick) {
-        const SketchChord& chord = sketch_.chord_at(tick);
-        Harmony& harmony = harmonies_[static_cast<std::size_t>(&chord - sketch_.chords.data())];
-        if (!harmony.pitches.empty()) return harmony;
-        for (const u8 pitch : *pool_) {
-            harmony.pitches.push_back(pitch_under(chord, pitch));
-            harmony.is_home.push_back(holds(chord.tones, harmony.pitches.back()));
-        }
-        return harmony;
-    }
-
-    /// Where the chord has a note of the scale raised or lowered, so has the tune: the seventh of minor above
-    /// all, which takes the sixth along: nobody likes to sing the gap between them. Blue notes stay blue.
-    u8 pitch_under(const SketchChord& chord, u8 pitch) const {
-        if (holds(chord.tones, pitch) || sketch_.style == PracticeStyle::Blues) return pitch;
-        const PitchClasses altered = chord.tones & ~sketch_.key_scale();
-        const int tonic = sketch_.tonic();
-        if (sketch_.key.minor && pitch % 12 == (tonic + 8) % 12 && holds(altered, tonic + 11))
-            return pitch + 1;
-        return holds(altered, pitch + 1) ? pitch + 1 : holds(altered, pitch - 1) ? pitch - 1 : pitch;
-    }
-
-    int height_of(u64 bar) const {
-        const auto& focus = sketch_.request.focus_pitches;
-        if (sketch_.request.focus == WeakSpotRepair && !focus.empty())
-            return static_cast<int>(std::ranges::lower_bound(*pool_, focus[bar % focus.size()]) -
-                                    pool_->begin());
-        const f64 height = std::clamp(arch_[bar % 4] + (bar / 4 == climax_ ? 0.2 : -0.05), 0.0, 1.0);
-        // Five notes are few: a tune uses them all, or it only turns around the middle one.
-        const f64 span = (high_ - low_ < 5 ? 1.7 : 1) - 0.7 * calm_of(sketch_);
-        return low_ + round_to<int>((high_ - low_) * std::clamp(0.5 + span * (height - 0.5), 0.0, 1.0));
-    }
-
-    /// The place of least cost, among those that a voice reaches from the last note.
-    int best_place(auto cost) const {
-        const int low = last_ ? std::clamp(*last_ - reach(), low_, high_) : low_;
-        const int high = last_ ? std::clamp(*last_ + reach(), low_, high_) : high_;
-        int best = std::clamp(last_.value_or(0), low_, high_);
-        f64 least = 1e9;
-        for (int place = low; place <= high; ++place)
-            if (const f64 each = cost(place); each < least) least = each, best = place;
-        return best;
-    }
-    /// A new phrase may begin elsewhere: there is time to breathe.
-    int reach() const { return bar_ % 4 == 0 ? std::max(voice_.widest, 4) : voice_.widest; }
-
-    /// A chord tone about as high as the phrase is here, the same as before if the idea has come before, and
-    /// not too far from where the next bar wants to begin.
-    int first_place(const Idea& idea, bool as_before) {
-        const Harmony& harmony = harmony_at(bar_ * sketch_.bar());
-        const int known = as_before ? idea.first_pitch : 0;
-        const bool wants_root = sketch_.request.instrument == InstrumentKind::Bass;
-        const u8 root = sketch_.chord_at(bar_ * sketch_.bar()).root;
-        // The band's bass has the roots: a tune that went along would only double it.
-        const bool is_doubled = !wants_root && was_root_;
-        const int goal = next_goal(height_of(bar_)), moves = note_count(idea.rhythm);
-        // Wherever a tune begins, it finds its way: that alone makes two of them less alike.
-        const f64 height = bar_ == 0 ? dice_.real(low_, high_) : height_of(bar_) + dice_.real(-1, 1);
-        return best_place([&](int place) {
-            const auto i = static_cast<std::size_t>(place);
-            return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
-                   (harmony.is_home[i] ? 0 : 20) + (wants_root && harmony.pitches[i] % 12 != root ? 10 : 0) -
-                   (harmony.pitches[i] == known ? 8 : 0) + (last_ == place ? 0.5 : 0) +
-                   (is_doubled && harmony.pitches[i] % 12 == root ? 5 : 0) +
-                   (is_awkward(harmony, place) ? 10 : 0);
-        });
-    }
-
-    /// What a voice stumbles over after the last note: a tritone, a seventh, a step that is wide as a third.
-    bool is_awkward(const Harmony& harmony, int place) const {
-        if (!last_ || notes_.back().start / sketch_.bar() / 4 != bar_ / 4) return false;
-        const int semitones =
-            std::abs(harmony.pitches[static_cast<std::size_t>(place)] - notes_.back().pitch);
-        const bool is_wide_step = semitones == 3 && std::abs(place - *last_) == 1 && !has_gaps_;
-        return is_wide_step || semitones == 6 || semitones == 10 || semitones == 11 || semitones > 12;
+        compass_.begin_phrase(pool, sketch_.phrases[bar_ / 4].section != 0, bar_ / 4 == climax_);
     }
 
     void tell(BarPlan plan) {
@@ -259,101 +102,24 @@ private:
         return rhythm;
     }
 
-    bool ends_phrase(u64 bar) const {
-        if (bar >= sketch_.bar_count()) return false;
-        const BarPlan::Kind kind = sketch_.phrases[bar / 4].bars[bar % 4].kind;
-        return kind == BarPlan::Close || kind == BarPlan::Final;
-    }
-
-    /// Where the next bar is likely to begin.
-    int next_goal(int from) {
-        if (!ends_phrase(bar_ + 1)) return height_of(bar_ + 1);
-        const bool is_final = sketch_.is_last_bar((bar_ + 1) * sketch_.bar());
-        const int target = resting_place(bar_ + 1, is_final, from);
-        if (const auto way = is_final ? way_home(target) : std::vector<int>(); !way.empty())
-            return way.front();
-        return entry_to(target, from, is_final ? final_ : close_);
-    }
-
-    /// The phrase comes to rest on a note of the chord; the piece at home.
-    int resting_place(u64 bar, bool is_final, int from) {
-        const Harmony& harmony = harmony_at((bar + 1) * sketch_.bar() - 1);
-        const int tonic = sketch_.tonic();
-        int best = 0;
-        f64 least = 1e9;
-        for (int place = low_; place <= high_; ++place) {
-            const auto i = static_cast<std::size_t>(place);
-            const bool is_tonic = harmony.pitches[i] % 12 == tonic;
-            const bool rests = is_final ? is_tonic : !is_tonic && harmony.is_home[i];
-            const f64 cost = std::abs(place - from) + 0.1 * place + (rests ? 0 : 100);
-            if (cost < least) least = cost, best = place;
-        }
-        return best;
-    }
-
-    /// Who only knows steps needs one for every note on the way home. If so many moves and those of the last
-    /// bar are too few, that begins with two short notes in place of a long one.
-    void make_way_home(int moves) {
-        if (!last_ || voice_.widest > 1 || final_.size() != 2 || final_.front().duration < 960) return;
-        const int way = std::abs(resting_place(sketch_.bar_count() - 1, true, *last_) - *last_);
-        if (way <= moves + note_count(final_)) return;
-        halve_first_of_final();
-    }
-
-    void halve_first_of_final() {
-        const u64 half = final_.front().duration / 2;
-        final_.front().duration = half;
-        final_.insert(final_.begin() + 1, {half, half});
-    }
-
-    /// Step by step from the side where the tune already is.
-    int entry_to(int target, int from, const Rhythm& rhythm) const {
-        const int before = note_count(rhythm) - 1;
-        const int above = target + before, below = target - before;
-        const bool comes_down = below < low_ || (from >= target && above <= high_);
-        return std::clamp(comes_down ? above : below, low_, high_);
-    }
-
-    /// The places before the last note, in one of the ways that tunes have. Empty where none fits.
-    std::vector<int> way_home(int target) {
-        const auto& pitches = harmony_at(sketch_.end() - 1).pitches;
-        const auto before = static_cast<std::size_t>(note_count(final_) - 1);
-        std::vector<std::vector<int>> ways;
-        for (const auto& known : homecomings) {
-            if (known.notes != before) continue;
-            std::vector<int> way;
-            int next = target;
-            for (std::size_t i = before; i-- > 0;) {
-                const int up = known.above[i] - (sketch_.key.minor && known.above[i] == 4);
-                const auto found = std::ranges::find(pitches, pitches[static_cast<std::size_t>(target)] + up);
-                const auto place = static_cast<int>(found - pitches.begin());
-                if (place < low_ || place > high_ || std::abs(place - next) > voice_.widest) break;
-                way.insert(way.begin(), next = place);
-            }
-            if (way.size() == before) ways.push_back(std::move(way));
-        }
-        return ways.empty() ? std::vector<int>() : ways[homecoming_ % ways.size()];
-    }
-
     void close(bool is_final) {
-        const int from = last_.value_or((low_ + high_) / 2);
+        const int from = last_.value_or((compass_.low() + compass_.high()) / 2);
         if (is_final) {
-            const int target = resting_place(bar_, true, from);
+            const int target = compass_.resting_place(bar_, true, from);
             const auto way = way_home(target);
             const bool is_there = from == target && !way.empty() && way.front() == target;
-            if (!way.empty() && !is_there && std::abs(way.front() - from) <= voice_.widest)
+            if (!way.empty() && !is_there && std::abs(way.front() - from) <= voice_.widest())
                 return go_home(way, target);
             make_way_home(0);
         }
         const Rhythm& rhythm = is_final ? final_ : close_;
-        const int target = resting_place(bar_, is_final, from), before = note_count(rhythm) - 1;
+        const int target = compass_.resting_place(bar_, is_final, from), before = note_count(rhythm) - 1;
         const auto last = std::ranges::find(rhythm.rbegin(), rhythm.rend(), false, &RhythmBeat::rest);
         if (before > 0) {
-            const Harmony& harmony = harmony_at(bar_ * sketch_.bar());
+            const Harmony& harmony = compass_.at(bar_ * sketch_.bar());
             const int entry = entry_to(target, from, rhythm);
             const int first = best_place([&](int place) {
-                const bool leads_on =
-                    harmony.is_home[static_cast<std::size_t>(place)] || std::abs(place - target) == before;
+                const bool leads_on = harmony[place].is_home || std::abs(place - target) == before;
                 return std::abs(place - entry) + (leads_on ? 0 : 3) +
                        (place == target && before < 3 ? 4 : 0) + (is_awkward(harmony, place) ? 10 : 0);
             });
@@ -386,6 +152,101 @@ private:
         if (u8& below = notes_[notes_.size() - 2].pitch; below + 3 == pitch) ++below; // no gap on the way
     }
 
+    // Where a bar begins, and where it leads
+
+    /// A chord tone about as high as the phrase is here, the same as before if the idea has come before, and
+    /// not too far from where the next bar wants to begin.
+    int first_place(const Idea& idea, bool as_before) {
+        const Harmony& harmony = compass_.at(bar_ * sketch_.bar());
+        const int known = as_before ? idea.first_pitch : 0;
+        const bool wants_root = sketch_.request.instrument == InstrumentKind::Bass;
+        const u8 root = sketch_.chord_at(bar_ * sketch_.bar()).root;
+        // The band's bass has the roots: a tune that went along would only double it.
+        const bool is_doubled = !wants_root && was_root_;
+        const int goal = next_goal(height_of(bar_)), moves = note_count(idea.rhythm);
+        // Wherever a tune begins, it finds its way: that alone makes two of them less alike.
+        const f64 height =
+            bar_ == 0 ? dice_.real(compass_.low(), compass_.high()) : height_of(bar_) + dice_.real(-1, 1);
+        return best_place([&](int place) {
+            const auto [pitch, is_home] = harmony[place];
+            return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
+                   (is_home ? 0 : 20) + (wants_root && pitch % 12 != root ? 10 : 0) -
+                   (pitch == known ? 8 : 0) + (last_ == place ? 0.5 : 0) +
+                   (is_doubled && pitch % 12 == root ? 5 : 0) + (is_awkward(harmony, place) ? 10 : 0);
+        });
+    }
+
+    /// The place of least cost, among those that a voice reaches from the last note.
+    int best_place(auto cost) const {
+        const int low = last_ ? compass_.nearest(*last_ - reach()) : compass_.low();
+        const int high = last_ ? compass_.nearest(*last_ + reach()) : compass_.high();
+        int best = compass_.nearest(last_.value_or(0));
+        f64 least = 1e9;
+        for (int place = low; place <= high; ++place)
+            if (const f64 each = cost(place); each < least) least = each, best = place;
+        return best;
+    }
+    /// A new phrase may begin elsewhere: there is time to breathe.
+    int reach() const { return bar_ % 4 == 0 ? std::max(voice_.widest(), 4) : voice_.widest(); }
+
+    int height_of(u64 bar) const {
+        const auto& focus = sketch_.request.focus_pitches;
+        if (sketch_.request.focus == WeakSpotRepair && !focus.empty())
+            return compass_.place_of(focus[bar % focus.size()]);
+        const f64 height = std::clamp(arch_[bar % 4] + (bar / 4 == climax_ ? 0.2 : -0.05), 0.0, 1.0);
+        // Five notes are few: a tune uses them all, or it only turns around the middle one.
+        const f64 span = (compass_.high() - compass_.low() < 5 ? 1.7 : 1) - 0.7 * calm_of(sketch_);
+        return compass_.low() + round_to<int>((compass_.high() - compass_.low()) *
+                                              std::clamp(0.5 + span * (height - 0.5), 0.0, 1.0));
+    }
+
+    /// Where the next bar is likely to begin.
+    int next_goal(int from) {
+        if (!ends_phrase(bar_ + 1)) return height_of(bar_ + 1);
+        const bool is_final = sketch_.is_last_bar((bar_ + 1) * sketch_.bar());
+        const int target = compass_.resting_place(bar_ + 1, is_final, from);
+        if (const auto way = is_final ? way_home(target) : std::vector<int>(); !way.empty())
+            return way.front();
+        return entry_to(target, from, is_final ? final_ : close_);
+    }
+
+    bool ends_phrase(u64 bar) const {
+        if (bar >= sketch_.bar_count()) return false;
+        const BarPlan::Kind kind = sketch_.phrases[bar / 4].bars[bar % 4].kind;
+        return kind == BarPlan::Close || kind == BarPlan::Final;
+    }
+
+    /// Step by step from the side where the tune already is.
+    int entry_to(int target, int from, const Rhythm& rhythm) const {
+        const int before = note_count(rhythm) - 1;
+        const int above = target + before, below = target - before;
+        const bool comes_down = below < compass_.low() || (from >= target && above <= compass_.high());
+        return compass_.nearest(comes_down ? above : below);
+    }
+
+    std::vector<int> way_home(int target) {
+        const Harmony& last_chord = compass_.at(sketch_.end() - 1);
+        return zorv::way_home(last_chord, compass_, voice_, sketch_.key.minor, target,
+                              static_cast<std::size_t>(note_count(final_) - 1), homecoming_);
+    }
+
+    /// Who only knows steps needs one for every note on the way home. If so many moves and those of the last
+    /// bar are too few, that begins with two short notes in place of a long one.
+    void make_way_home(int moves) {
+        if (!last_ || voice_.widest() > 1 || final_.size() != 2 || final_.front().duration < 960) return;
+        const int way = std::abs(compass_.resting_place(sketch_.bar_count() - 1, true, *last_) - *last_);
+        if (way <= moves + note_count(final_)) return;
+        halve_first_of_final();
+    }
+
+    void halve_first_of_final() {
+        const u64 half = final_.front().duration / 2;
+        final_.front().duration = half;
+        final_.insert(final_.begin() + 1, {half, half});
+    }
+
+    // Note by note
+
     /// Returns the steps that it took. `model` are those to take again.
     std::vector<int> sing(const Rhythm& rhythm, int first, int goal, std::span<const int> model) {
         std::vector<int> steps;
@@ -408,39 +269,31 @@ private:
 
     int next_step(const RhythmBeat& beat, int left, int goal, const int* known) {
         const u64 tick = bar_ * sketch_.bar() + beat.start;
-        const Harmony& harmony = harmony_at(tick);
-        const bool was_home = harmony.is_home[static_cast<std::size_t>(*last_)];
+        const Harmony& harmony = compass_.at(tick);
+        const bool was_home = harmony[*last_].is_home;
         // Four open strings hold few chord tones: a tune of these alone would stand still.
         const bool on_open_strings =
             sketch_.request.instrument == InstrumentKind::Guitar && !sketch_.has(Skill::Fretted);
         const bool is_heard = sketch_.is_strong(tick) || beat.duration >= 720;
         const f64 foreign = !is_heard ? 0.8 : on_open_strings ? 0.5 : 0.1;
         std::array<f64, 11> weights{};
-        for (int step = -voice_.widest; step <= voice_.widest; ++step) {
+        for (int step = -voice_.widest(); step <= voice_.widest(); ++step) {
             const int place = *last_ + step, distance = std::abs(step), away = std::abs(place - goal);
-            const int behind = away - left - (voice_.widest > 1); // a third leads into the next bar as well
-            if (place < low_ || place > high_) continue;
-            f64 weight = voice_.by_distance[static_cast<std::size_t>(distance)] * keeps_its_way(step);
-            if (!harmony.is_home[static_cast<std::size_t>(place)]) weight *= distance > 1 ? 0.05 : foreign;
+            const int behind = away - left - (voice_.widest() > 1); // a third leads into the next bar as well
+            if (!compass_.has(place)) continue;
+            f64 weight = voice_.likes(step, step_);
+            if (!harmony[place].is_home) weight *= distance > 1 ? 0.05 : foreign;
             if (!was_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
             if (is_awkward(harmony, place)) weight *= 0.005;
-            if (sketch_.wants(harmony.pitches[static_cast<std::size_t>(place)])) weight *= 2;
+            if (sketch_.wants(harmony[place].pitch)) weight *= 2;
             if (behind > 0) weight /= 1 << std::min(4 * behind, 24);
             if (left == 1 && away == 0) weight *= 0.12; // the next bar would only repeat it
             if (known && behind <= 0) weight *= likeness(step, *known);
-            weights[static_cast<std::size_t>(step + voice_.widest)] = weight + 1e-9;
+            weights[static_cast<std::size_t>(step + voice_.widest())] = weight + 1e-9;
         }
-        const auto count = static_cast<std::size_t>(2 * voice_.widest + 1);
-        const int step = static_cast<int>(dice_.weighted(std::span(weights).first(count))) - voice_.widest;
-        return std::clamp(*last_ + step, low_, high_) - *last_;
-    }
-
-    /// A line goes on as it went; a leap is answered by a step back.
-    f64 keeps_its_way(int step) const {
-        if (step == 0 || step_ == 0) return step == step_ ? 0.25 : 1;
-        const bool goes_on = (step > 0) == (step_ > 0);
-        if (std::abs(step_) < 3) return goes_on ? 2 : step == -step_ ? 0.25 : 0.5;
-        return goes_on ? 0.1 : std::abs(step) < 3 ? 2 : 0.3;
+        const auto count = static_cast<std::size_t>(2 * voice_.widest() + 1);
+        const int step = static_cast<int>(dice_.weighted(std::span(weights).first(count))) - voice_.widest();
+        return compass_.nearest(*last_ + step) - *last_;
     }
 
     static f64 likeness(int step, int known) {
@@ -448,9 +301,14 @@ private:
         return step == known ? 60 : sign(step) == sign(known) ? 3 : 1;
     }
 
+    bool is_awkward(const Harmony& harmony, int place) const {
+        if (!last_ || notes_.back().start / sketch_.bar() / 4 != bar_ / 4) return false; // there was a breath
+        return voice_.stumbles_over(std::abs(harmony[place].pitch - notes_.back().pitch), place - *last_);
+    }
+
     void add(const RhythmBeat& beat, int place) {
         const u64 at = bar_ * sketch_.bar() + beat.start;
-        const u8 pitch = harmony_at(at).pitches[static_cast<std::size_t>(place)];
+        const u8 pitch = compass_.at(at)[place].pitch;
         if (beat.start == 0) was_root_ = pitch % 12 == sketch_.chord_at(at).root;
         notes_.push_back({at, beat.duration, pitch, sketch_.is_strong(at), false});
         last_ = place;
@@ -460,7 +318,7 @@ private:
     std::span<const PitchPool> pools_;
     Dice& dice_;
     Voice voice_;
-    bool has_gaps_; // a scale of five notes
+    Compass compass_;
     RhythmMaker rhythms_;
     const f64 (&arch_)[4];
     std::size_t climax_;     // the phrase that rises highest
@@ -470,11 +328,9 @@ private:
 
     u64 bar_{};
     const PitchPool* pool_{};
-    std::vector<Harmony> harmonies_; // by chord; empty before they are needed
-    int low_{}, high_{};             // the places of this phrase
-    std::optional<int> last_;        // places in the pool
-    int step_{};                     // that led there
-    bool was_root_{};                // at the last bar line
+    std::optional<int> last_; // places in the pool
+    int step_{};              // that led there
+    bool was_root_{};         // at the last bar line
     std::vector<MelodyNote> notes_;
 };
 
