@@ -6,7 +6,7 @@ namespace zorv {
 
 void Compass::begin_phrase(const PitchPool& pool, bool is_contrast, bool rises) {
     pool_ = &pool;
-    harmonies_.assign(sketch_.chords.size(), {});
+    palettes_.assign(sketch_.chords.size(), {});
     low_ = 0;
     high_ = static_cast<int>(pool.size()) - 1;
     if (sketch_.request.focus == WaveFocus::WeakSpotRepair) return;
@@ -29,23 +29,23 @@ int Compass::place_of(u8 pitch) const {
     return static_cast<int>(std::ranges::lower_bound(*pool_, pitch) - pool_->begin());
 }
 
-const Harmony& Compass::at(u64 tick) {
+const Palette& Compass::at(u64 tick) {
     const SketchChord& chord = sketch_.chord_at(tick);
-    Harmony& harmony = harmonies_[static_cast<std::size_t>(&chord - sketch_.chords.data())];
-    if (!harmony.notes.empty()) return harmony;
+    Palette& palette = palettes_[static_cast<std::size_t>(&chord - sketch_.chords.data())];
+    if (!palette.notes.empty()) return palette;
     for (const u8 known : *pool_) {
         const u8 pitch = pitch_under(chord, known);
-        harmony.notes.push_back({pitch, holds(chord.tones, pitch)});
+        palette.notes.push_back({pitch, holds(chord.tones, pitch)});
     }
-    return harmony;
+    return palette;
 }
 
 int Compass::resting_place(u64 bar, bool is_final, int from) {
-    const Harmony& harmony = at((bar + 1) * sketch_.bar() - 1);
+    const Palette& palette = at((bar + 1) * sketch_.bar() - 1);
     int best = 0;
     f64 least = 1e9;
     for (int place = low_; place <= high_; ++place) {
-        const auto [pitch, is_home] = harmony[place];
+        const auto [pitch, is_home] = palette[place];
         const bool is_tonic = pitch % 12 == sketch_.tonic();
         const bool rests = is_final ? is_tonic : !is_tonic && is_home;
         const f64 cost = std::abs(place - from) + 0.1 * place + (rests ? 0 : 100);
@@ -54,14 +54,20 @@ int Compass::resting_place(u64 bar, bool is_final, int from) {
     return best;
 }
 
-/// Where the chord has a note of the scale raised or lowered, so has the tune: the seventh of minor above
-/// all, which takes the sixth along: nobody likes to sing the gap between them. Blue notes stay blue.
+/// Where the chord has a note of the scale raised or lowered, so has the tune. In minor that is the seventh,
+/// which takes the sixth along: nobody likes to sing the gap between them. In major the fourth may rise, and
+/// third, sixth and seventh may fall. Blue notes stay blue.
 u8 Compass::pitch_under(const SketchChord& chord, u8 pitch) const {
     if (holds(chord.tones, pitch) || sketch_.style == PracticeStyle::Blues) return pitch;
     const PitchClasses altered = chord.tones & ~sketch_.key_scale();
-    const int tonic = sketch_.tonic();
-    if (sketch_.key.minor && pitch % 12 == (tonic + 8) % 12 && holds(altered, tonic + 11)) return pitch + 1;
-    return holds(altered, pitch + 1) ? pitch + 1 : holds(altered, pitch - 1) ? pitch - 1 : pitch;
+    const int above_tonic = (pitch + 12 - sketch_.tonic()) % 12;
+    if (sketch_.key.minor) {
+        const bool rises = above_tonic == 8 || above_tonic == 10;
+        return rises && holds(altered, sketch_.tonic() + 11) ? pitch + 1 : pitch;
+    }
+    const bool falls = above_tonic == 4 || above_tonic == 9 || above_tonic == 11;
+    if (falls && holds(altered, pitch - 1)) return pitch - 1;
+    return above_tonic == 5 && holds(altered, pitch + 1) ? pitch + 1 : pitch;
 }
 
 } // namespace zorv

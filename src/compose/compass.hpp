@@ -12,7 +12,7 @@ struct Sounding {
     bool is_home{}; // a tone of the chord
 };
 /// The notes of a phrase under one chord, by place from the lowest on.
-struct Harmony {
+struct Palette {
     std::vector<Sounding> notes;
     const Sounding& operator[](int place) const { return notes[static_cast<std::size_t>(place)]; }
 };
@@ -25,7 +25,7 @@ public:
     /// only the one that `rises` has the highest note.
     void begin_phrase(const PitchPool& pool, bool is_contrast, bool rises);
 
-    const Harmony& at(u64 tick);
+    const Palette& at(u64 tick);
     /// Where the tune comes to rest in this bar: on a note of the chord, at the end of the piece at home.
     int resting_place(u64 bar, bool is_final, int from);
     int place_of(u8 pitch) const; // or of the next higher one
@@ -41,8 +41,8 @@ private:
 
     const Sketch& sketch_;
     const PitchPool* pool_{};
-    std::vector<Harmony> harmonies_; // by chord; empty before they are needed
-    int low_{}, high_{};             // places
+    std::vector<Palette> palettes_; // by chord; empty before they are needed
+    int low_{}, high_{};            // places
 };
 
 } // namespace zorv

@@ -22,7 +22,7 @@ constexpr Homecoming homecomings[] = {
 
 } // namespace
 
-std::vector<int> way_home(const Harmony& last_chord, const Compass& compass, const Voice& voice,
+std::vector<int> way_home(const Palette& last_chord, const Compass& compass, const Voice& voice,
                           bool in_minor, int target, std::size_t notes, std::size_t choice) {
     std::vector<std::vector<int>> ways;
     for (const Homecoming& known : homecomings) {

@@ -8,7 +8,7 @@ namespace zorv {
 
 /// The places of so many notes before the last one. `choice` picks among the ways that this voice can go;
 /// empty where there is none.
-std::vector<int> way_home(const Harmony& last_chord, const Compass& compass, const Voice& voice,
+std::vector<int> way_home(const Palette& last_chord, const Compass& compass, const Voice& voice,
                           bool in_minor, int target, std::size_t notes, std::size_t choice);
 
 } // namespace zorv

@@ -81,7 +81,8 @@ Strokes lead_on(const SketchChord& chord, u8 root, u8 fifth, u8 next_root, Pitch
     int least = 100;
     for (const int way : {side, 2 * side, -side, -2 * side}) {
         const int pitch = next_root + way;
-        if (root == next_root || pitch == root || !holds(chord.tones | scale, pitch)) continue;
+        const bool rubs = holds(chord.tones & ~scale, pitch + 1); // against a raised note of the chord
+        if (root == next_root || pitch == root || rubs || !holds(chord.tones | scale, pitch)) continue;
         const int cost = (way * side < 0 ? 2 : 0) + (holds(chord.tones, pitch) ? 0 : 1) +
                          (std::abs(pitch - root) % 12 == 6 ? 4 : 0);
         if (cost < least) least = cost, step = static_cast<u8>(pitch);

@@ -61,7 +61,9 @@ private:
             return to == 0 || sticks_out ? std::nullopt : std::optional(Spot{from + to, i});
         // What is foreign to the chord goes on by a step, and a blues has no use for other notes than its
         // own.
-        if (!request.frozen && (to > 2 || sketch_.style == PracticeStyle::Blues)) return {};
+        if (!request.frozen &&
+            (to > 2 || is_altered(pitch + 1, note) || sketch_.style == PracticeStyle::Blues))
+            return {};
         if (std::ranges::binary_search(pool, pitch))
             return note.strong || to == 0 ? std::nullopt : std::optional(Spot{from + to, i});
         if (note.strong) return {};

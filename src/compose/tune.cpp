@@ -116,12 +116,12 @@ private:
         const int target = compass_.resting_place(bar_, is_final, from), before = note_count(rhythm) - 1;
         const auto last = std::ranges::find(rhythm.rbegin(), rhythm.rend(), false, &RhythmBeat::rest);
         if (before > 0) {
-            const Harmony& harmony = compass_.at(bar_ * sketch_.bar());
+            const Palette& palette = compass_.at(bar_ * sketch_.bar());
             const int entry = entry_to(target, from, rhythm);
             const int first = best_place([&](int place) {
-                const bool leads_on = harmony[place].is_home || std::abs(place - target) == before;
+                const bool leads_on = palette[place].is_home || std::abs(place - target) == before;
                 return std::abs(place - entry) + (leads_on ? 0 : 3) +
-                       (place == target && before < 3 ? 4 : 0) + (is_awkward(harmony, place) ? 10 : 0);
+                       (place == target && before < 3 ? 4 : 0) + (is_awkward(palette, place) ? 10 : 0);
             });
             sing(Rhythm(rhythm.begin(), last.base() - 1), first, target, {});
         }
@@ -157,7 +157,7 @@ private:
     /// A chord tone about as high as the phrase is here, the same as before if the idea has come before, and
     /// not too far from where the next bar wants to begin.
     int first_place(const Idea& idea, bool as_before) {
-        const Harmony& harmony = compass_.at(bar_ * sketch_.bar());
+        const Palette& palette = compass_.at(bar_ * sketch_.bar());
         const int known = as_before ? idea.first_pitch : 0;
         const bool wants_root = sketch_.request.instrument == InstrumentKind::Bass;
         const u8 root = sketch_.chord_at(bar_ * sketch_.bar()).root;
@@ -168,11 +168,11 @@ private:
         const f64 height =
             bar_ == 0 ? dice_.real(compass_.low(), compass_.high()) : height_of(bar_) + dice_.real(-1, 1);
         return best_place([&](int place) {
-            const auto [pitch, is_home] = harmony[place];
+            const auto [pitch, is_home] = palette[place];
             return std::abs(place - height) + 5 * std::max(std::abs(place - goal) - moves, 0) +
                    (is_home ? 0 : 20) + (wants_root && pitch % 12 != root ? 10 : 0) -
                    (pitch == known ? 8 : 0) + (last_ == place ? 0.5 : 0) +
-                   (is_doubled && pitch % 12 == root ? 5 : 0) + (is_awkward(harmony, place) ? 10 : 0);
+                   (is_doubled && pitch % 12 == root ? 5 : 0) + (is_awkward(palette, place) ? 10 : 0);
         });
     }
 
@@ -225,7 +225,7 @@ private:
     }
 
     std::vector<int> way_home(int target) {
-        const Harmony& last_chord = compass_.at(sketch_.end() - 1);
+        const Palette& last_chord = compass_.at(sketch_.end() - 1);
         return zorv::way_home(last_chord, compass_, voice_, sketch_.key.minor, target,
                               static_cast<std::size_t>(note_count(final_) - 1), homecoming_);
     }
@@ -269,8 +269,8 @@ private:
 
     int next_step(const RhythmBeat& beat, int left, int goal, const int* known) {
         const u64 tick = bar_ * sketch_.bar() + beat.start;
-        const Harmony& harmony = compass_.at(tick);
-        const bool was_home = harmony[*last_].is_home;
+        const Palette& palette = compass_.at(tick);
+        const bool was_home = palette[*last_].is_home;
         // Four open strings hold few chord tones: a tune of these alone would stand still.
         const bool on_open_strings =
             sketch_.request.instrument == InstrumentKind::Guitar && !sketch_.has(Skill::Fretted);
@@ -282,10 +282,10 @@ private:
             const int behind = away - left - (voice_.widest() > 1); // a third leads into the next bar as well
             if (!compass_.has(place)) continue;
             f64 weight = voice_.likes(step, step_);
-            if (!harmony[place].is_home) weight *= distance > 1 ? 0.05 : foreign;
+            if (!palette[place].is_home) weight *= distance > 1 ? 0.05 : foreign;
             if (!was_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
-            if (is_awkward(harmony, place)) weight *= 0.005;
-            if (sketch_.wants(harmony[place].pitch)) weight *= 2;
+            if (is_awkward(palette, place)) weight *= 0.005;
+            if (sketch_.wants(palette[place].pitch)) weight *= 2;
             if (behind > 0) weight /= 1 << std::min(4 * behind, 24);
             if (left == 1 && away == 0) weight *= 0.12; // the next bar would only repeat it
             if (known && behind <= 0) weight *= likeness(step, *known);
@@ -301,9 +301,9 @@ private:
         return step == known ? 60 : sign(step) == sign(known) ? 3 : 1;
     }
 
-    bool is_awkward(const Harmony& harmony, int place) const {
+    bool is_awkward(const Palette& palette, int place) const {
         if (!last_ || notes_.back().start / sketch_.bar() / 4 != bar_ / 4) return false; // there was a breath
-        return voice_.stumbles_over(std::abs(harmony[place].pitch - notes_.back().pitch), place - *last_);
+        return voice_.stumbles_over(std::abs(palette[place].pitch - notes_.back().pitch), place - *last_);
     }
 
     void add(const RhythmBeat& beat, int place) {

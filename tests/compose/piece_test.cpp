@@ -283,6 +283,25 @@ TEST(ComposedPiece, HasATuneThatAVoiceCouldFollow) {
     EXPECT_LT(static_cast<f64>(stumbles), 0.01 * static_cast<f64>(steps));
 }
 
+TEST(ComposedPiece, GoesFreelyAroundTheLeadingNoteOfMinor) {
+    std::array<std::size_t, 12> sung{}; // over the dominant, by semitones above home
+    for (u64 seed = 1; seed <= 60; ++seed) {
+        PieceRequest request = request_for(InstrumentKind::Piano, 1300, seed);
+        request.style = PracticeStyle::Folk;
+        const ComposedPiece piece = compose_piece(request);
+        if (!piece.key.minor) continue;
+        for (const NoteEvent* note : PlayedPart(piece.score).lead) {
+            const auto after =
+                std::ranges::upper_bound(piece.backing.chords, note->start_tick, {}, &PlanChord::tick);
+            const PlanChord& chord = *std::prev(after);
+            const int tonic = tonic_of(piece.key);
+            if (chord.root_pc == (tonic + 7) % 12) ++sung[(note->pitch_midi + 12 - tonic) % 12];
+        }
+    }
+    EXPECT_EQ(sung[10], 0u) << "against the raised one in the chord";
+    EXPECT_GE(sung[0], sung[11] / 4) << "home is the next note, of " << sung[11];
+}
+
 TEST(ComposedPiece, ComesAgainOnlyWhenThereIsNoOther) {
     // A bass player of the first hour has three notes and no eighths: 64 pieces.
     std::vector<u64> heard;
