@@ -70,12 +70,17 @@ u8 chord_degree_interval(const BandChord& chord, u8 degree, BandKey key) {
         return third_of(chord.quality).value_or(12);
     case 4: return first_in_key(5, 6);
     case 5: return fifth_of(chord.quality).value_or(7);
-    case 6: // in minor a sixth wants to sink: lines that go up and down take the seventh
-        return chord_tone_set(chord.quality) >> 9 & 1 ? 9 : first_in_key(9, 10);
+    case 6: return chord_tone_set(chord.quality) >> 9 & 1 ? 9 : first_in_key(9, 8);
     case 7: return seventh_of(chord.quality).value_or(12);
     case 8: return 12;
     default: return 0;
     }
+}
+
+u8 line_interval(const BandChord& chord, u8 degree, BandKey key) {
+    constexpr u8 minor_sixth = 8, minor_seventh = 10;
+    const u8 interval = chord_degree_interval(chord, degree, key);
+    return degree == 6 && interval == minor_sixth ? minor_seventh : interval;
 }
 
 } // namespace zorv::band

@@ -17,6 +17,8 @@ bool is_chord_tone(int key, const BandChord& chord);
 
 /// Semitones from the chord's root up to a scale degree, 2 to 8: the chord's own tone where it has one.
 u8 chord_degree_interval(const BandChord& chord, u8 degree, BandKey key);
+/// For lines that go up and down. A minor sixth wants to sink: they take the seventh in its place.
+u8 line_interval(const BandChord& chord, u8 degree, BandKey key);
 
 /// The tones by their role. A fourth can stand for the third, a sixth for the seventh.
 std::optional<u8> third_of(ChordQuality quality);

@@ -38,7 +38,7 @@ TEST(BandChords, DegreesFollowTheChordThenTheKey) {
         BandKey key;
         u8 interval;
     } cases[] = {
-        {Major, 6, c_major, 9},   {Major, 6, c_minor, 10},   {MinorSixth, 6, c_minor, 9},
+        {Major, 6, c_major, 9},   {Major, 6, c_minor, 8},    {MinorSixth, 6, c_minor, 9},
         {Power, 3, c_major, 12},  {Major, 7, c_major, 12},   {Sus2, 3, c_major, 2},
         {Sus4, 3, c_major, 5},    {Sixth, 7, c_major, 9},    {Augmented, 5, c_major, 8},
         {Major, 2, {true, 4}, 2}, {Major, 2, {false, 8}, 1}, {Major, 4, {false, 7}, 6},
@@ -46,4 +46,5 @@ TEST(BandChords, DegreesFollowTheChordThenTheKey) {
     for (const auto& [quality, degree, key, interval] : cases)
         EXPECT_EQ(chord_degree_interval({.quality = quality}, degree, key), interval)
             << int(quality) << " degree " << int(degree);
+    EXPECT_EQ(line_interval({.quality = Minor}, 6, c_minor), 10) << "a line does not rest on a minor sixth";
 }

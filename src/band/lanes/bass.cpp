@@ -144,7 +144,7 @@ private:
 
     int degree_key(int degree, std::size_t chord) const {
         const auto interval = [&](int number) {
-            return int{chord_degree_interval(plan_.chords[chord], static_cast<u8>(number), plan_.key)};
+            return int{line_interval(plan_.chords[chord], static_cast<u8>(number), plan_.key)};
         };
         const int root = degree_root(chord);
         return fold(root + beside(written_key_ - root, degree == 9 ? 12 + interval(2) : interval(degree)),

@@ -147,7 +147,7 @@ private:
     }
 
     int key_for(const LaneHit& hit, const BandChord& chord) const {
-        const auto interval = [&](u8 degree) { return int{chord_degree_interval(chord, degree, plan_.key)}; };
+        const auto interval = [&](u8 degree) { return int{line_interval(chord, degree, plan_.key)}; };
         u8 degree = static_cast<u8>(hit.symbol - '0');
         // The same riff turns differently now and then.
         if (!hit.on_beat && (degree == 3 || degree == 5) &&
