@@ -24,7 +24,7 @@ PieceRequest singers_request(const Sketch& sketch) {
     return request;
 }
 
-/// Where the chords have a flat seventh, so has the tune.
+/// Where a song has a flat seventh in its chords, so has the tune.
 PitchClasses sung_scale(const Sketch& sketch) {
     const auto has_flat_seventh = [&](const SketchChord& chord) {
         return holds(chord.tones, sketch.tonic() + 10);
@@ -42,6 +42,16 @@ PitchPool singers_range(const Sketch& sketch, int above) {
     return pitches_within(low, low + 16, sung_scale(sketch));
 }
 
+/// Under a chord that has it, the seventh is raised all the same. Blue notes stay blue.
+void keep_sevenths_with_chords(const Sketch& sketch, std::vector<MelodyNote>& notes) {
+    if (sketch.style == PracticeStyle::Blues) return;
+    for (MelodyNote& note : notes) {
+        const bool is_flat_seventh = note.pitch % 12 == (sketch.tonic() + 10) % 12;
+        const PitchClasses chord = sketch.chord_at(note.start).tones;
+        if (is_flat_seventh && !holds(chord, note.pitch) && holds(chord, note.pitch + 1)) ++note.pitch;
+    }
+}
+
 } // namespace
 
 std::vector<MelodyNote> band_tune(const Sketch& sketch, int above, Dice& dice) {
@@ -56,7 +66,10 @@ std::vector<MelodyNote> band_tune(const Sketch& sketch, int above, Dice& dice) {
                       .key = sketch.key,
                       .tempo = {{0, unhurried_bpm}},
                       .chords = sketch.chords};
-    return compose_melody(sung, std::vector(sung.phrases.size(), singers_range(sung, above)), dice);
+    const std::vector pools(sung.phrases.size(), singers_range(sung, above));
+    std::vector<MelodyNote> notes = compose_melody(sung, pools, dice);
+    keep_sevenths_with_chords(sung, notes);
+    return notes;
 }
 
 u8 band_tune_voice(const Sketch& sketch) {

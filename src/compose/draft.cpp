@@ -165,17 +165,22 @@ std::vector<TrackInfo> tracks_of(const Sketch& sketch, std::span<const NoteEvent
     return tracks;
 }
 
-/// Before the tune comes back the band may break off for a bar, if a bass is there to carry on.
-std::vector<DropOut> breaks(const Draft& draft) {
+/// Where the band leaves a bass player alone: now and then it joins late, or breaks off before the tune comes
+/// back, if there is somebody to carry on.
+std::vector<DropOut> silences(const Draft& draft) {
     const Sketch& sketch = draft.sketch;
     const PieceRequest& request = sketch.request;
-    const bool may_break = request.instrument == InstrumentKind::Bass && !request.frozen && !request.echo;
-    if (!may_break || sketch.phrases.size() < 2 || !Dice(~draft.seed).chance(0.3)) return {};
+    const bool may_be_silent = request.instrument == InstrumentKind::Bass && !request.frozen && !request.echo;
+    if (!may_be_silent || sketch.phrases.size() < 2) return {};
+    const f64 joins_late = sketch.has(Skill::Eighths) ? 0.1 : 0; // a newcomer leans on the drums
+    constexpr f64 breaks_off = 0.3;
+    const f64 way = Dice(~draft.seed).unit();
+    if (way < joins_late) return {{0, 2}};
     constexpr u32 last_of_phrase = 3, enough = 3;
     const auto notes = std::ranges::count_if(draft.score.notes, [&](const NoteEvent& note) {
         return is_played(note) && note.start_tick / sketch.bar() == last_of_phrase;
     });
-    if (notes < enough) return {};
+    if (way > joins_late + breaks_off || notes < enough) return {};
     return {{last_of_phrase, last_of_phrase + 1}};
 }
 
@@ -209,7 +214,7 @@ BackingSpec backing_of(const Draft& draft) {
     for (const PhrasePlan& phrase : sketch.phrases)
         add_section(phrase.section == 0 ? PlanSectionKind::A : PlanSectionKind::B, std::min(bar + 4, last));
     add_section(PlanSectionKind::Ending, last + 1);
-    backing.drop_outs = breaks(draft);
+    backing.drop_outs = silences(draft);
     return backing;
 }
 

@@ -203,25 +203,25 @@ TEST(ComposedPiece, TakesFourOpenStringsThroughManyKeysAndStyles) {
     }
 }
 
-TEST(ComposedPiece, LetsTheBandBreakOffOnlyWhereTheBassGoesOn) {
-    int breaks = 0;
+TEST(ComposedPiece, LetsTheBandFallSilentOnlyWhereTheBassGoesOn) {
+    std::set<u32> silent_bars;
     for (const InstrumentKind instrument : all_instruments)
-        for (u64 seed = 1; seed <= 40; ++seed) {
+        for (u64 seed = 1; seed <= 60; ++seed) {
             const ComposedPiece piece = compose_piece(request_for(instrument, 1100, seed));
             const PlayedPart part(piece.score);
-            for (const DropOut& silence : piece.backing.drop_outs) {
-                ++breaks;
+            for (const auto& [start, end] : piece.backing.drop_outs) {
                 EXPECT_EQ(instrument, InstrumentKind::Bass);
-                EXPECT_GE(std::ranges::count_if(part.notes,
-                                                [&](const NoteEvent* note) {
-                                                    return note->start_tick / part.bar_ticks ==
-                                                           silence.start_bar;
-                                                }),
-                          3)
-                    << "seed " << seed;
+                for (u32 bar = start; bar < end; ++bar) {
+                    silent_bars.insert(bar);
+                    const auto is_here = [&](const NoteEvent* note) {
+                        return note->start_tick / part.bar_ticks == bar;
+                    };
+                    EXPECT_GE(std::ranges::count_if(part.notes, is_here), start == 0 ? 1 : 3)
+                        << "bar " << bar << ", seed " << seed;
+                }
             }
         }
-    EXPECT_GT(breaks, 4);
+    EXPECT_THAT(silent_bars, testing::ElementsAre(0, 1, 3));
 }
 
 TEST(ComposedPiece, HasABassThatWalksFromChordToChord) {
