@@ -166,6 +166,12 @@ std::array<Candidate, candidate_count> candidates_in(BandKey key, bool sevenths,
     return candidates;
 }
 
+/// The one that a tick lies in. An upbeat belongs to the first.
+u64 slot_at(const std::vector<ChordSlot>& slots, u64 tick) {
+    const auto after = std::ranges::upper_bound(slots, tick, {}, &ChordSlot::start);
+    return std::max<i64>(after - slots.begin(), 1) - 1;
+}
+
 /// What a listener keeps of each slot: long notes and those on the beat.
 std::vector<Heard> listen(const SongScore& score, const HarmonySearch& search) {
     const auto& slots = search.slots;
@@ -184,9 +190,7 @@ std::vector<Heard> listen(const SongScore& score, const HarmonySearch& search) {
     const f64 quarter = score.ppqn;
     for (const NoteEvent& note : score.notes) {
         const u64 end = end_tick(note);
-        const auto after = std::ranges::upper_bound(slots, note.start_tick, {}, &ChordSlot::start);
-        for (u64 i = std::max<i64>(after - slots.begin(), 1) - 1; i < slots.size() && slots[i].start < end;
-             ++i) {
+        for (u64 i = slot_at(slots, note.start_tick); i < slots.size() && slots[i].start < end; ++i) {
             const u64 from = std::max(note.start_tick, slots[i].start), until = std::min(end, end_of(i));
             if (from >= until) continue;
             const bool is_firm = note.start_tick < bars[i] || (note.start_tick - bars[i]) % score.ppqn == 0;
@@ -283,8 +287,7 @@ Harmony find_harmony(const SongScore& score, const HarmonySearch& search) {
     u8 at = best_of(scores);
     for (u64 slot = heard.size(); slot-- > 0; at = came_from[slot][at]) path[slot] = at;
 
-    const auto behind = std::ranges::upper_bound(search.slots, last_onset(score), {}, &ChordSlot::start);
-    lead_home(path, candidates, key, heard, static_cast<std::size_t>(behind - search.slots.begin()) - 1);
+    lead_home(path, candidates, key, heard, slot_at(search.slots, last_onset(score)));
 
     Harmony harmony{.chords = {}, .key = key};
     f64 total = 0;

@@ -251,6 +251,14 @@ TEST(ComposeBacking, HearsTheBarsAndTheHomeOfAnOwnFile) {
     }
 }
 
+TEST(ComposeBacking, HearsAPieceThatBeginsAllAtOnceInItsUpbeat) {
+    SongScore score = compile_sample("[A] 3\nrh [G3_B_F#4_A_D5] r r r | r r r r | r r r r\nch D *3").score;
+    for (NoteEvent& note : score.notes) note.duration_ticks = note.pitch_midi < 60 ? 2400 : 4320;
+    finish_score(score);
+    set_upbeat(score, 480);
+    EXPECT_EQ(arrange_piece(*Moods::built_in(), Piece{}, score, false).backing.chords.back().root_pc, 2);
+}
+
 TEST(ComposeBacking, FollowsPowerChordsBetweenMutedStrings) {
     const SongScore score = compile_sample("[A] 2\ngtr [6/0_5/2_4/2]e 6/0e 6/0 [6/3_5/5_4/5] [5/0_4/2_3/2] | "
                                            "[6/0_5/2_4/2] 6/0 [6/0_5/2_4/2]h\nch E5 | E5",
