@@ -169,9 +169,9 @@ Key choose_key(const PieceRequest& request, PracticeStyle style, Dice& dice) {
 }
 
 std::vector<SketchChord> choose_chords(const Sketch& sketch, Dice& dice) {
-    const bool by_band = sketch.request.instrument == InstrumentKind::Bass && !sketch.request.frozen;
-    const bool sevenths = sketch.style == PracticeStyle::Blues || sketch.has(Sevenths) ||
-                          (by_band && sketch.style == PracticeStyle::Bossa);
+    const bool by_style = sketch.style == PracticeStyle::Blues ||
+                          (sketch.style == PracticeStyle::Bossa && !sketch.request.frozen);
+    const bool sevenths = by_style || sketch.has(Sevenths);
     const bool on_open_strings = sketch.request.instrument != InstrumentKind::Piano && !sketch.has(Fretted);
     const PitchClasses open = classes_of(sketch.request.tuning.open_midi);
     const u64 bar = sketch.bar();

@@ -136,7 +136,17 @@ bool any_open_progression(PracticeStyle style, Key key, PhraseRole role, PitchCl
     return false;
 }
 
-/// Of a bass that knows nothing else; no others, and not those of stored seeds.
+/// One of these for a phrase. Empty where there is none.
+std::string_view pick_open_progression(PracticeStyle style, Key key, PhraseRole role, PitchClasses open,
+                                       Dice& dice) {
+    std::vector<std::string_view> known;
+    const auto collect = [&](std::string_view text) { return known.push_back(text), false; };
+    any_open_progression(style, key, role, open, collect);
+    if (known.empty()) any_open_progression(style, key, PhraseRole::Opening, open, collect);
+    return known.empty() ? "" : dice.pick(known);
+}
+
+/// The strings of a bass player who knows no frets. None for all others, and for stored seeds.
 PitchClasses open_strings_alone(const PieceRequest& request) {
     PitchClasses open = 0;
     if (request.instrument == InstrumentKind::Bass && !request.skills.has(Skill::Fretted) && !request.frozen)
@@ -236,14 +246,13 @@ std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, P
     const bool knows_more = style == PracticeStyle::Folk && !request.frozen;
     std::vector<std::string_view> bars;
     bars.reserve(4 * phrases.size());
+    const auto add = [&](std::string_view progression) {
+        for (const std::string_view bar : words(progression)) bars.push_back(bar);
+    };
     const PitchClasses open = open_strings_alone(request);
     for (const PhrasePlan& phrase : phrases) {
-        std::vector<std::string_view> carried;
-        const auto collect = [&](std::string_view text) { return carried.push_back(text), false; };
-        any_open_progression(style, key, phrase.role, open, collect);
-        if (carried.empty()) any_open_progression(style, key, PhraseRole::Opening, open, collect);
-        if (!carried.empty()) {
-            for (const std::string_view bar : words(dice.pick(carried))) bars.push_back(bar);
+        if (const auto song = pick_open_progression(style, key, phrase.role, open, dice); !song.empty()) {
+            add(song);
             continue;
         }
         const StyleChords& chords = knows_more && dice.chance(0.5) ? more_folk : progressions[style];
@@ -252,7 +261,7 @@ std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, P
         const std::string_view first = dice.pick(usable), second = dice.pick(usable);
         const bool better =
             welcomes(second, key, request.focus_pitches) > welcomes(first, key, request.focus_pitches);
-        for (const std::string_view bar : words(better ? second : first)) bars.push_back(bar);
+        add(better ? second : first);
     }
     return bars;
 }
