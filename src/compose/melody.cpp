@@ -24,6 +24,9 @@ public:
         const f64 share = sketch_.request.focus == WeakSpotRepair ? 0.34 : 0.16;
         const f64 each = static_cast<f64>(notes_.size()) * share / static_cast<f64>(wanted.size());
         quota_ = std::max<i64>(2, static_cast<i64>(std::ceil(each)));
+        // In a long tune a share of all notes would soon be heard as a hiccup.
+        if (!sketch_.request.frozen && sketch_.request.focus != WeakSpotRepair)
+            quota_ = std::min<i64>(quota_, 6);
         for (const u8 pitch : wanted) place(pitch);
     }
 

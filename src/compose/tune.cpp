@@ -285,7 +285,7 @@ private:
             if (!palette[place].is_home) weight *= distance > 1 ? 0.05 : foreign;
             if (!was_home && distance != 1) weight *= 0.1; // what rubs goes on by a step
             if (is_awkward(palette, place)) weight *= 0.005;
-            if (sketch_.wants(palette[place].pitch)) weight *= 2;
+            if (is_due(palette[place].pitch)) weight *= 2;
             if (behind > 0) weight /= 1 << std::min(4 * behind, 24);
             if (left == 1 && away == 0) weight *= 0.12; // the next bar would only repeat it
             if (known && behind <= 0) weight *= likeness(step, *known);
@@ -294,6 +294,12 @@ private:
         const auto count = static_cast<std::size_t>(2 * voice_.widest() + 1);
         const int step = static_cast<int>(dice_.weighted(std::span(weights).first(count))) - voice_.widest();
         return compass_.nearest(*last_ + step) - *last_;
+    }
+
+    /// Notes that the learner keeps missing come gladly, but not again at once.
+    bool is_due(u8 pitch) const {
+        const std::span last = std::span(notes_).last(std::min<std::size_t>(notes_.size(), 4));
+        return sketch_.wants(pitch) && std::ranges::find(last, pitch, &MelodyNote::pitch) == last.end();
     }
 
     static f64 likeness(int step, int known) {
