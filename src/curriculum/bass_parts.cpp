@@ -100,8 +100,11 @@ public:
         return lowest_position(default_tuning(InstrumentKind::Bass), static_cast<u8>(key), top_);
     }
 
+    /// The root of the next chord. From here on it is where the hand is.
+    int move_to(int pitch_class) { return last_ = near(pitch_class); }
+
     /// The nearest key of this pitch class, low rather than high.
-    int near(int pitch_class) {
+    int near(int pitch_class) const {
         constexpr int home = 33;
         int best = 0, least = std::numeric_limits<int>::max();
         for (int key = lowest_key; key <= highest_key; ++key) {
@@ -110,7 +113,7 @@ public:
             best = key;
             least = cost;
         }
-        return last_ = best != 0 ? best : lowest_key + (pitch_class + 8) % 12;
+        return best != 0 ? best : lowest_key + (pitch_class + 8) % 12;
     }
 
     /// The next key of this pitch class above `from`, or below it where the neck ends.
@@ -119,12 +122,9 @@ public:
         return place(up) ? up : up >= lowest_key + 12 ? up - 12 : from;
     }
 
-    /// One step beside the next root, from the side the line is on.
+    /// One step beside the next root, in the octave where it will be played, from the side the line is on.
     int approach(int from, int next) const {
-        int target = 0;
-        for (int key = lowest_key; key <= highest_key; ++key)
-            if (key % 12 == next % 12 && (target == 0 || std::abs(key - from) < std::abs(target - from)))
-                target = key;
+        const int target = near(next);
         const int side = from > target ? 1 : -1;
         for (const int key : {target + side, target - side})
             if (key != from && place(key)) return key;
@@ -216,7 +216,7 @@ private:
     }
 
     void fill(const Slot& slot, Figure figure, u64 beat) {
-        const int root = neck.near(slot.root);
+        const int root = neck.move_to(slot.root);
         const int keys[] = {root, neck.above(root, slot.third), neck.above(root, slot.fifth),
                             neck.above(root, slot.root)};
         const u64 beats = slot.length / beat;
