@@ -252,17 +252,14 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
     };
     const f64 expected_since_ms = std::ranges::find(seen_, target.first_index, &Seen::step)->since_ms +
                                   (place == 0 ? meant_after_ms : meant_after_open_ms);
-    if (target.scratched) {
-        const auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
+    auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
+    if (chord || target.scratched) // no strum or scratch is soft on each of its strings
+        std::erase_if(plucks, [](const PluckRecord* pluck) { return pluck->is_soft(); });
+    if (target.scratched)
         return plucks.empty() ? std::nullopt : std::optional(played(plucks.back()->first.touched_ms, 0));
-    }
     if (calls_ % (chord ? 1 : ear_->rules.judged_every) == 0) {
-        auto plucks = open_plucks(std::max(played_until_ms_, expected_since_ms));
         if (chord && is_strumming()) return {};
-        if (chord) { // no strum is soft on each of its strings; it begins with the first
-            std::erase_if(plucks, [](const PluckRecord* pluck) { return pluck->is_soft(); });
-            std::ranges::reverse(plucks);
-        }
+        if (chord) std::ranges::reverse(plucks); // a strum begins with its first string
         for (PluckRecord* pluck : plucks) {
             const auto [verdict, cents] = ear_->judge(chord ? ear_->finder.strum(*pluck) : *pluck,
                                                       target.pitches, ringing_before(*pluck), forgiveness_);
