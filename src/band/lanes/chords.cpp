@@ -94,7 +94,8 @@ private:
         const int wanted = raised > instrument_.highest ? key : static_cast<int>(raised);
         const bool is_same = std::exchange(last_index_, index) == index;
         const auto cost = [&](int other) {
-            return 2 * std::abs(other - wanted) + (last_ > 0 ? std::abs(other - last_) : 0) +
+            const int step = last_ > 0 ? std::abs(other - last_) : 0;
+            return 2 * std::abs(other - wanted) + step + (step > 12 ? 24 : 0) +
                    (other == last_ && !is_same ? 24 : 0) + (is_among(other) && !is_among(key) ? 30 : 0);
         };
         std::optional<u8> best;

@@ -1,6 +1,7 @@
 #include "band/chords.hpp"
 #include "band/lanes/lanes.hpp"
 #include "band/sounding_keys.hpp"
+#include "band/steps.hpp"
 #include "base/enum_table.hpp"
 
 #include <cstdlib>
@@ -24,14 +25,14 @@ u8 drone_pitch(const BandChord& chord, BandKey key, const std::array<u32, 256>& 
 }
 
 /// What is held through, until another note is due.
-struct Stretch {
-    u64 start{}, length{}, bar{};
+struct HeldNote {
+    LaneHit hit;
     u8 pitch{};
 };
 
 /// A drone lies in one octave, from the first bar to the last: where the learner strikes its notes least.
 /// This is that octave's lowest key.
-int octave_for(const LanePart& part, const std::vector<Stretch>& stretches) {
+int octave_for(const LanePart& part, const std::vector<HeldNote>& held_notes) {
     constexpr f32 cost_of_doubling = 100; // of all
     const int target = targets[part.lane.reg];
     const BandInstrument instrument = part.instrument();
@@ -39,10 +40,10 @@ int octave_for(const LanePart& part, const std::vector<Stretch>& stretches) {
     const int highest = std::min<int>(instrument.highest, std::max(target + 12, lowest + 23));
     std::array<f32, 128> doubled{};
     SoundingKeys learner(part.plan.request.player_notes);
-    for (const auto& [start, length, bar, pitch] : stretches) {
-        const auto& held = learner.during(start, start + length);
+    for (const auto& [hit, pitch] : held_notes) {
+        const auto& held = learner.during(hit.start, hit.start + hit.length);
         for (std::size_t key = pitch; key < doubled.size(); key += 12)
-            if (held[key] > 0) doubled[key] += cost_of_doubling / static_cast<f32>(stretches.size());
+            if (held[key] > 0) doubled[key] += cost_of_doubling / static_cast<f32>(held_notes.size());
     }
     const auto cost = [&](int low) {
         return std::accumulate(&doubled[low], &doubled[low + 12],
@@ -57,23 +58,23 @@ int octave_for(const LanePart& part, const std::vector<Stretch>& stretches) {
 } // namespace
 
 void play_drone(const LanePart& part) {
-    std::vector<Stretch> stretches;
+    std::vector<HeldNote> held_notes;
     SoundingKeys learner(part.plan.long_notes);
-    for (const LaneHit& hit : part.hits) {
+    for (const LaneHit& hit : through_all_grooves(part)) {
         const u8 pitch = drone_pitch(part.plan.chords[part.plan.chord_at(hit.start)], part.plan.key,
                                      learner.during(hit.start, hit.start + hit.length));
-        if (!stretches.empty())
-            if (Stretch& last = stretches.back();
-                last.pitch == pitch && last.start + last.length == hit.start &&
-                last.length + hit.length <= 4 * part.plan.bars[last.bar].length()) {
-                last.length += hit.length;
+        if (!held_notes.empty())
+            if (HeldNote& last = held_notes.back();
+                last.pitch == pitch && last.hit.start + last.hit.length == hit.start &&
+                last.hit.length + hit.length <= 4 * part.plan.bars[last.hit.bar].length()) {
+                last.hit.length += hit.length;
                 continue;
             }
-        stretches.push_back({hit.start, hit.length, hit.bar, pitch});
+        held_notes.push_back({hit, pitch});
     }
-    const int low = octave_for(part, stretches);
-    for (const auto& [start, length, bar, pitch] : stretches)
-        part.add(start, length, low + (pitch + 120 - low) % 12, 70, 50);
+    const int low = octave_for(part, held_notes);
+    for (const auto& [hit, pitch] : held_notes)
+        if (is_own(part, hit)) part.add(hit.start, hit.length, low + (pitch + 120 - low) % 12, 70, 50);
 }
 
 } // namespace zorv::band

@@ -76,20 +76,23 @@ private:
     void play_chord() {
         const VoicingRequest request{chord(), part_.lane.voicing, part_.lane.reg, part_.instrument(), hands(),
                                      taken_};
-        std::vector<u8> keys = voice_chords({&request, 1}, last_keys()).front();
+        std::vector<u8> keys = voice_chords({&request, 1}, last_chord()).front();
         std::erase_if(keys, [&](u8 key) { return taken_[key]; });
         if (keys.empty()) return play_line();
         for (const u8 key : keys) part_.add(start_, held_, key, velocity_ * 0.9f, 60);
     }
 
-    /// The nearest tone of the chord. A drone, which may lie below all others, has to settle on its bass.
+    /// The nearest tone of the chord; none rather than a leap. A drone, which may lie below all others, has
+    /// to settle on its bass.
     void play_line() {
+        constexpr int leap = 13;
         const std::vector<u8> last = last_keys();
         const BandInstrument instrument = part_.instrument();
         const int from = last.empty() ? fold(65, instrument) : last.front();
         std::optional<int> best;
         const auto cost = [&](int key) { return std::abs(key - from) + (is_in_any(hands(), key) ? 7 : 0); };
         const auto fits = [&](int key) {
+            if (!last.empty() && std::abs(key - from) >= leap) return false;
             return part_.lane.kind == LaneKind::Drone ? key % 12 == chord().sounding_bass()
                                                       : is_chord_tone(key, chord());
         };
@@ -121,6 +124,21 @@ private:
             keys.push_back(note->key);
         }
         std::ranges::sort(keys);
+        return keys;
+    }
+
+    /// All keys of the lane's last chord, which may have been a broken one.
+    std::vector<u8> last_chord() const {
+        std::vector<u8> keys;
+        const auto& notes = part_.ensemble.notes;
+        u64 from = 0;
+        for (auto note = notes.rbegin(); note != notes.rend() && note->group == part_.ordinal; ++note) {
+            if (keys.empty()) from = part_.plan.chords[part_.plan.chord_at(note->tick)].tick;
+            if (note->tick < from) break;
+            keys.push_back(note->key);
+        }
+        std::ranges::sort(keys);
+        keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
         return keys;
     }
 

@@ -81,7 +81,8 @@ void play_guide(const LanePart& part) {
     }
     const std::vector<Tone> line = easiest_way(rows, cost_of_move);
     for (std::size_t i = 0; i < hits.size(); ++i)
-        if (line[i].is_heard && is_own(part, hits[i])) part.add(hits[i].start, hits[i].length, line[i].key, 72, 3);
+        if (line[i].is_heard && is_own(part, hits[i]))
+            part.add(hits[i].start, hits[i].length, line[i].key, 72, 3);
 }
 
 } // namespace zorv::band
