@@ -223,6 +223,29 @@ TEST(Band, StaysInItsPlaceWhenTheGrooveChanges) {
     EXPECT_EQ(keys[0], keys[1]);
 }
 
+TEST(Band, DronesStayInOneOctaveWhenTheGrooveChanges) {
+    BandRequest storm = request("stormpad", 17);
+    storm.chords = chords({"E5"});
+    for (u64 bar = 8; bar < 16; ++bar) storm.player_notes.push_back({bar * 1920, 1900, 52});
+    const auto band = render_band(storm);
+    std::set<u8> keys;
+    for (const BandEvent& event : band->events)
+        if (band->channels[event.channel_index].name == "timpani") keys.insert(event.key);
+    EXPECT_EQ(keys.size(), 1u);
+}
+
+TEST(Band, EndsInFullAfterABrokenChord) {
+    BandRequest baroque = request("continuo");
+    baroque.metres = {{{}, 0, 3, 4}};
+    baroque.length = 5 * 1440;
+    baroque.chords = chords({"Dm", "A7", "Dm", "C", "Dm"}, 1440);
+    const auto band = render_band(baroque);
+    const auto last = std::ranges::count_if(band->events, [&](const BandEvent& event) {
+        return band->channels[event.channel_index].name == "harpsichord" && event.tick + 30 > 4 * 1440;
+    });
+    EXPECT_EQ(last, 3);
+}
+
 TEST(Riff, AnswersInWholeFigures) {
     const auto brass = [](auto is_played) { // the bars in which it plays, and how much
         BandRequest ska = request("skaband", 9);
