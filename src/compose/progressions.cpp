@@ -227,6 +227,7 @@ std::vector<Key> open_string_keys(PracticeStyle style, const PieceRequest& reque
     std::vector<Key> keys;
     for (i8 fifths = -5; fifths <= 6; ++fifths)
         for (const bool minor : {false, true}) {
+            if (minor && style == PracticeStyle::Blues) continue; // it stands on major chords
             const Key key{fifths, minor};
             const auto has_some = [&](PhraseRole role) {
                 return any_open_progression(style, key, role, open, [](std::string_view) { return true; });

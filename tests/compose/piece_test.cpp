@@ -185,6 +185,7 @@ TEST(ComposedPiece, TakesFourOpenStringsThroughManyKeysAndStyles) {
             const ComposedPiece piece = compose_piece(request);
             keys.insert(key_label(piece.key));
             styles.insert(std::string(label(piece.style)));
+            EXPECT_FALSE(piece.style == PracticeStyle::Blues && piece.key.minor) << "over major chords";
             const PlayedPart bass(piece.score);
             std::vector<u64> opening;
             for (const NoteEvent* note : bass.notes)
