@@ -89,14 +89,17 @@ private:
     /// A single key of the chord; beyond the last it goes on an octave higher. A broken chord moves on: where
     /// a key is taken the nearest other tone stands in, but not the one before; there may be none.
     std::optional<u8> broken(std::size_t index, const std::bitset<128>& taken) {
+        constexpr int octave = 12, unlike = 24, among = 30;
         const u8 key = keys()[index % keys().size()];
         const std::size_t raised = key + 12 * (index / keys().size());
         const int wanted = raised > instrument_.highest ? key : static_cast<int>(raised);
         const bool is_same = std::exchange(last_index_, index) == index;
+        const bool is_amid = std::ranges::any_of(keys(), [&](int own) { return is_among(own); });
         const auto cost = [&](int other) {
             const int step = last_ > 0 ? std::abs(other - last_) : 0;
-            return 2 * std::abs(other - wanted) + step + (step > 12 ? 24 : 0) +
-                   (other == last_ && !is_same ? 24 : 0) + (is_among(other) && !is_among(key) ? 30 : 0);
+            const bool stands_out = step > octave || (step == 0 && last_ > 0 && !is_same);
+            return 2 * std::abs(other - wanted) + step + (stands_out ? unlike : 0) +
+                   (is_among(other) && !is_amid ? among : 0);
         };
         std::optional<u8> best;
         for (u8 other = instrument_.lowest; other <= instrument_.highest; ++other)
