@@ -25,7 +25,7 @@ constexpr BandInstrument instruments[] = {
     {"muted_gtr", 28, 40, 80},      {"pick_bass", 34, 28, 55},       {"fretless_bass", 35, 28, 55}, {"slap_bass", 36, 28, 55},
     {"square_bass", 39, 28, 55},    {"viola", 41, 48, 88},           {"trem_strings", 44, 43, 93},  {"slow_strings", 49, 43, 93},
     {"oohs", 53, 45, 82},           {"trumpet", 56, 54, 84},         {"trombone", 57, 40, 71},      {"muted_trumpet", 59, 54, 86},
-    {"synth_brass", 62, 45, 84},    {"oboe", 68, 58, 90},            {"english_horn", 69, 52, 82},  {"bassoon", 70, 34, 70},
+    {"synth_brass", 62, 45, 84},    {"oboe", 68, 58, 84},            {"english_horn", 69, 52, 82},  {"bassoon", 70, 34, 70},
     {"pan_flute", 75, 60, 92},      {"whistle", 78, 65, 98},         {"square_lead", 80, 48, 93},   {"saw_lead", 81, 48, 91},
     {"trem_piano", 82, 36, 92},     {"twelve_string", 83, 40, 84},   {"chorus_gtr", 85, 40, 88},    {"trem_gtr", 86, 40, 88},
     {"dream_keys", 88, 43, 92},     {"warm_keys", 90, 36, 93},       {"sitar", 104, 48, 80},        {"mandolin", 106, 55, 91},
