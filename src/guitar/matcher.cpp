@@ -268,7 +268,8 @@ std::optional<MatcherEvent> StringMatcher::match(const ChordTarget& target, std:
             positive = verdict == Verdict::positive ? positive + 1 : 0;
             pluck->rejected = verdict == Verdict::negative;
             if (positive >= (chord ? 2 : ear_->rules.needed_in_row))
-                return played(chord ? ear_->finder.strum_began_ms(target.pitches.size()) : pluck->time_ms,
+                return played(chord ? ear_->finder.strum_began_ms(target.pitches.size(), played_until_ms_)
+                                    : pluck->time_ms,
                               cents);
         }
     }

@@ -38,16 +38,20 @@ PluckRecord PluckFinder::strum(const PluckRecord& last_string) const {
     return strum;
 }
 
-f64 PluckFinder::strum_began_ms(std::size_t strings) const {
+f64 PluckFinder::strum_began_ms(std::size_t strings, f64 after_ms) const {
     constexpr f64 slowest_ms = 60, heard_after_ms = 42;
     const f64 heard_ms = 1000 * static_cast<f64>(samples_) / string_rate - heard_after_ms;
-    const auto newest = std::find_if(plucks.rbegin(), plucks.rend(),
-                                     [&](const PluckRecord& p) { return p.touched_ms <= heard_ms; });
-    const PluckRecord& last = newest == plucks.rend() ? plucks.front() : *newest;
-    const f64 earliest_ms = last.latest_ms - slowest_ms * static_cast<f64>(strings - 1);
-    if (last.first.touched_ms >= earliest_ms) return last.first.touched_ms;
-    const auto first = std::ranges::lower_bound(plucks, earliest_ms, {}, &PluckRecord::touched_ms);
-    return first == plucks.end() ? last.touched_ms : std::min(first->touched_ms, last.touched_ms);
+    auto string = std::find_if(plucks.rbegin(), plucks.rend(),
+                               [&](const PluckRecord& p) { return p.touched_ms <= heard_ms; });
+    if (string == plucks.rend()) return plucks.front().touched_ms;
+    // One among them may be too soft to be noticed.
+    const f64 earliest_ms =
+        std::max(string->latest_ms - slowest_ms * static_cast<f64>(strings - 1), after_ms);
+    f64 began_ms = string->touched_ms;
+    while (++string != plucks.rend() && string->touched_ms >= earliest_ms &&
+           began_ms - string->touched_ms < same_strum_ms + slowest_ms)
+        began_ms = string->touched_ms;
+    return began_ms;
 }
 
 /// Of an onset now; 0 when there is none.

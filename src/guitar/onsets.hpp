@@ -67,9 +67,9 @@ public:
     /// All strings up to this one, taken for one pluck. What sounds now tells of it: a soft string that
     /// follows loud ones is no pluck of its own, but rings with them.
     PluckRecord strum(const PluckRecord& last_string) const;
-    /// When the strum of so many strings began that sounds now. Quick plucks just before it are none of its
-    /// own.
-    f64 strum_began_ms(std::size_t strings) const;
+    /// When the strum of so many strings began that sounds now, after what was played before. Quick plucks
+    /// just before it are none of its own.
+    f64 strum_began_ms(std::size_t strings, f64 after_ms) const;
 
     void set_gate_db(f64 gate_db) { gate_db_ = gate_db; }
     /// What is quieter is no playing: the gate, or what hums and hisses.

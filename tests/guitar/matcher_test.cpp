@@ -223,6 +223,17 @@ TEST(StringMatcher, TakesNoQuickPicksBeforeAStrumForItsFirstStrings) {
     EXPECT_NEAR(heard.back().event.onset_ms, 875, 75);
 }
 
+TEST(StringMatcher, CountsAStrumFromItsFirstStringWhenOneIsHardlyTouched) {
+    const std::vector<u8> b_minor = {47, 54, 59, 62, 66};
+    std::vector<Stroke> strokes;
+    for (std::size_t i = 0; i < b_minor.size(); ++i)
+        strokes.push_back({500 + 60.0 * static_cast<f64>(i), 5 - i, b_minor[b_minor.size() - 1 - i],
+                           Touch::pluck, i == 2 ? 0.03 : 0.6});
+    const auto heard = listen({}, strokes, 1200, {{500, b_minor}});
+    ASSERT_EQ(taken(heard), std::vector<u64>{0});
+    EXPECT_NEAR(heard.front().event.onset_ms, 500, 15);
+}
+
 TEST(StringMatcher, TakesAnyStrokeForAScratch) {
     std::vector<Stroke> strokes;
     for (const f64 at_ms : {500, 800})
