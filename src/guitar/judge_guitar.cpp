@@ -19,6 +19,8 @@ constexpr EnumTable<Forgiveness, GuitarParams> params_of{{
     {3.2, 4.2, 0.68, 45, false, 0.68, 0.2, 0.7},
 }};
 
+constexpr f64 lowest_sure_hz = 130; // many guitars hardly sound what is lower, and their bodies thump there
+
 f64 cents_between(f64 hz, f64 other_hz) { return 1200 * std::log2(hz / other_hz); }
 
 /// Stiff strings sound their upper partials sharp.
@@ -95,8 +97,10 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
         return {};
 
     // Energy on the note's partials, on those of notes below it, and elsewhere. The highest partials of a low
-    // string are too close to tell whose they are, and speak for nobody.
+    // string are too close to tell whose they are, and the body's thump blurs its fundamental: these speak
+    // for nobody.
     constexpr int told_apart = 14;
+    const f64 told_from_hz = hz < lowest_sure_hz ? lowest_sure_hz : 0, told_to_hz = (told_apart + 0.5) * hz;
     f64 all = 0, all_new = 0, told_new = 0, own = 0, own_new = 0, odd = 0, lower = 0, octave_new = 0,
         twelfth_new = 0;
     f64 strongest_new = 0, cents_sum = 0, cents_weight = 0;
@@ -105,9 +109,10 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
         const f64 energy = magnitude * magnitude, new_energy = novelty * novelty;
         all += energy;
         all_new += new_energy;
-        if (peak_hz < (told_apart + 0.5) * hz) told_new += new_energy;
         strongest_new = std::max(strongest_new, novelty);
-        if (const auto [h, cents] = partial_of(peak_hz, hz, told_apart, params.cents_tolerance); h > 0) {
+        const auto [h, cents] = partial_of(peak_hz, hz, told_apart, params.cents_tolerance);
+        if (h > 0 || (peak_hz >= told_from_hz && peak_hz < told_to_hz)) told_new += new_energy;
+        if (h > 0) {
             own += energy;
             own_new += new_energy;
             if (h % 2) odd += energy;
@@ -225,7 +230,6 @@ private:
         f64 hz;
     };
     static constexpr f64 highest_hz = 1500;
-    static constexpr f64 lowest_sure_hz = 130; // many guitars hardly sound what is lower
 
     static PartialMatch chord_partial(f64 hz, f64 fundamental_hz) {
         return partial_of(hz, fundamental_hz, 8, 45);

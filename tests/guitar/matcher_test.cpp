@@ -135,6 +135,19 @@ TEST(StringMatcher, HearsADoubleBassThroughTheThumpOfItsBody) {
     EXPECT_THAT(taken(listen(double_bass, strokes, 2200, wrong)), IsEmpty());
 }
 
+TEST(StringMatcher, HearsQuickNotesOfALowStringThroughTheThumpOfAGuitar) {
+    std::vector<Stroke> strokes;
+    std::vector<PlayedStep> right, wrong;
+    for (const f64 at_ms : {500, 670, 840, 1010}) {
+        strokes.push_back({at_ms, 0, 40});
+        right.push_back({at_ms, {40}});
+        wrong.push_back({at_ms, {static_cast<u8>(strokes.size() % 2 ? 41 : 52)}});
+    }
+    const StringSound guitar_body{.thump_hz = 72};
+    EXPECT_THAT(taken(listen(guitar_body, strokes, 1400, right)), ElementsAre(0, 1, 2, 3));
+    EXPECT_THAT(taken(listen(guitar_body, strokes, 1400, wrong)), IsEmpty());
+}
+
 TEST(StringMatcher, HearsABassThatIsStruckWithoutAClick) {
     constexpr u8 notes[] = {33, 40, 43, 40, 33, 38, 33};
     std::vector<f32> samples(144000);
