@@ -43,11 +43,14 @@ f64 mean(PieceDifficulty difficulty) { return (difficulty.pitch + difficulty.rhy
 
 /// How easy and how hard pieces for these skills can be.
 struct Reach {
-    f64 easiest_notes = 830, hardest_notes = 2100, hardest_rhythm = 2100;
+    f64 easiest_notes = 830, hardest_notes = 2100, easiest_rhythm = 800, hardest_rhythm = 2100;
 };
 Reach reach_of(InstrumentKind instrument, SkillSet skills) {
     Reach reach;
     if (!skills.has(Skill::Eighths)) reach.hardest_rhythm = 1060;
+    // A tune has more notes than a bass line: if it had to be easier, each would get the slowest beat there
+    // is.
+    if (instrument != InstrumentKind::Bass) reach.easiest_rhythm = 900;
     if (instrument == InstrumentKind::Piano) {
         if (!skills.has(Skill::HandsTogether)) reach.hardest_notes = skills.has(Skill::LeftHand) ? 1000 : 930;
     } else if (skills.has(Skill::Fretted)) {
@@ -70,7 +73,8 @@ PieceDifficulty within(const Reach& reach, PieceDifficulty wish) {
     const f64 least = std::max(wish.pitch, (wish.pitch + wish.rhythm - widest_gap) / 2);
     const f64 notes = std::min(above_easiest(least, reach.easiest_notes), reach.hardest_notes);
     const f64 excess = std::max(notes - wish.pitch, 0.0);
-    return {notes, std::clamp(wish.rhythm - excess / 2, 850.0, reach.hardest_rhythm)};
+    const f64 rhythm = above_easiest(wish.rhythm - excess / 2, reach.easiest_rhythm);
+    return {notes, std::clamp(rhythm, 850.0, reach.hardest_rhythm)};
 }
 
 /// Nothing with frets is as easy as this: whoever needs it is better off on open strings.
