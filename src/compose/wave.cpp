@@ -48,8 +48,7 @@ struct Reach {
 Reach reach_of(InstrumentKind instrument, SkillSet skills) {
     Reach reach;
     if (!skills.has(Skill::Eighths)) reach.hardest_rhythm = 1060;
-    // A tune has more notes than a bass line: if it had to be easier, each would get the slowest beat there
-    // is.
+    // A tune has more notes than a bass line. Asked for less, all of them would drag at the slowest beat.
     if (instrument != InstrumentKind::Bass) reach.easiest_rhythm = 900;
     if (instrument == InstrumentKind::Piano) {
         if (!skills.has(Skill::HandsTogether)) reach.hardest_notes = skills.has(Skill::LeftHand) ? 1000 : 930;
