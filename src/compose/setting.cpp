@@ -34,7 +34,7 @@ bool suits(PracticeStyle style, const PieceRequest& request) {
     case Folk: return true;
     case Classical: return (piano && has(Skill::Skips)) || has(Skill::Arpeggio);
     case Waltz: return has(Skill::ThreeFour);
-    case Pop: return has(Skill::Eighths);
+    case Pop: return has(Skill::Eighths) || !request.frozen; // the band has them before the learner
     case Rock:
         return has(Skill::Eighths) && has(Skill::MinorKeys) &&
                (bass || (piano && has(Skill::Syncopation)) || has(Skill::PowerChords));

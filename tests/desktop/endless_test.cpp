@@ -55,7 +55,8 @@ TEST_F(ComposedPractice, AWaveAnswersToTheOneBefore) {
     EXPECT_EQ(first["endless_wave"]["zone_label"], json::Value("85% Flow Zone"));
     EXPECT_EQ(first["backing"]["ppqn"], json::Value(480));
     EXPECT_EQ(first["config"]["pass_threshold_pct"], first["endless_wave"]["recommended_pass_pct"]);
-    EXPECT_THAT(*first["score"]["title"].text(), StartsWith("Wave 1 • Folk in "));
+    EXPECT_THAT(*first["score"]["title"].text(),
+                AllOf(StartsWith("Wave 1 • "), HasSubstr(*first["endless_wave"]["key_label"].text())));
     play_well();
     EXPECT_EQ(finish()["summary"]["passed"], json::Value(true));
 
@@ -103,7 +104,8 @@ TEST_F(ComposedPractice, AStretchPaysMoreAndOnlyAFinishIsRemembered) {
     const auto attempts = state->progress.store.list_attempts(ada, {}, 9).value();
     ASSERT_EQ(attempts.size(), 1u);
     EXPECT_THAT(attempts[0].breakdown_json,
-                AllOf(HasSubstr(R"("last_was_stretch":true)"), HasSubstr(R"("styles":["folk"])")));
+                AllOf(HasSubstr(R"("last_was_stretch":true)"),
+                      HasSubstr(R"("styles":[")" + std::string(*wave["style"].text()) + R"("])")));
 }
 
 TEST_F(ComposedPractice, OnlyAWholeRunByBothHandsTellsTheLevel) {
