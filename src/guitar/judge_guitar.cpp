@@ -146,11 +146,12 @@ Hearing judge_guitar_note(const PluckSpectra& spectra, const PluckFinder& finder
     const f64 lower_share = ratio(std::max(octave_new, twelfth_new), all_new);
     const f64 gain_share = ratio(std::min(gain_odd, gain_not_third), gain_all), odd_share = ratio(odd, own);
     // A higher note, or two in turn, can look like the upper partials of this one. But on a string that rings
-    // loudly a new stroke may fall in step with the old one, and then its lowest partials don't change.
+    // loudly a new stroke may fall in step with the old one, and then its lowest partials don't change. Only
+    // a higher note has every fifth or seventh partial and no other.
     const f64 shared = std::max(new_level(spectra, 3 * hz), new_level(spectra, 6 * hz));
-    const bool rings =
-        spectra.foresees && std::min(spectra.around(spectra.before, hz / spectra.bin_hz),
-                                     spectra.around(spectra.after, hz / spectra.bin_hz)) > strongest_new;
+    const bool rings = std::min(spectra.around(spectra.before, hz / spectra.bin_hz),
+                                spectra.around(spectra.after, hz / spectra.bin_hz)) > strongest_new &&
+                       second_new(spectra, hz, {1, 2, 3, 4, 6, 8}) >= 0.1 * strongest_new;
     const bool has_root = rings || (std::max(first_new[1], first_new[2]) >= 0.1 * strongest_new &&
                                     second_new(spectra, hz, {1, 2, 4, 5}) >= 0.1 * shared);
     const bool clear = ratio(std::min(first_new[1], first_new[2]), strongest_new) >= 0.15;

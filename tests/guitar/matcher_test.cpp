@@ -148,6 +148,16 @@ TEST(StringMatcher, HearsQuickNotesOfALowStringThroughTheThumpOfAGuitar) {
     EXPECT_THAT(taken(listen(guitar_body, strokes, 1400, wrong)), IsEmpty());
 }
 
+TEST(StringMatcher, HearsALowStringPickedAgainAtOnceButNoHighNoteInItsPlace) {
+    for (const u8 pitch : {40, 68, 74})
+        for (u32 seed = 1; seed < 7; ++seed) {
+            const std::vector<Stroke> strokes = {{500, 0, 40}, {650, pitch == 40 ? 0u : 4u, pitch}};
+            EXPECT_EQ(taken(listen({.seed = seed}, strokes, 850, {{500, {40}}, {650, {40}}})).size(),
+                      pitch == 40 ? 2u : 1u)
+                << int{pitch};
+        }
+}
+
 TEST(StringMatcher, HearsABassThatIsStruckWithoutAClick) {
     constexpr u8 notes[] = {33, 40, 43, 40, 33, 38, 33};
     std::vector<f32> samples(144000);
