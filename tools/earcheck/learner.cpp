@@ -106,6 +106,7 @@ private:
                                               : between(0, 6);
         const f64 apart_ms = std::min(wished_ms, 0.4 * grip.room_ms / static_cast<f64>(strokes.size()));
         const f64 force = between(0.6, 1);
+        if (grip.is_strum) damp_between(strokes, at_ms);
         for (const Stroke& stroke : strokes) {
             const std::size_t string = stroke.string;
             const bool slurs = stroke.touch == Touch::slur && !again && sounds_[string];
@@ -125,6 +126,12 @@ private:
                                });
             at_ms += apart_ms;
         }
+    }
+    /// A pick crosses the strings that a chord leaves out, and the hand that grips it keeps them silent.
+    void damp_between(const std::vector<Stroke>& strokes, f64 at_ms) {
+        const auto [first, last] = std::ranges::minmax(strokes, {}, &Stroke::string);
+        for (std::size_t string = first.string; string < last.string; ++string)
+            if (!std::ranges::count(strokes, string, &Stroke::string)) stop_at(at_ms, string);
     }
     void damp(std::size_t string) {
         instrument_->damp(string);
