@@ -33,7 +33,7 @@ std::vector<Way> ways(const Sketch& sketch) {
     const bool never_strums = !sketch.request.frozen && (sketch.style == PracticeStyle::Baroque ||
                                                          sketch.style == PracticeStyle::Classical);
     const bool is_hard = !sketch.request.frozen && sketch.request.demand.pitch >= 1600; // for chords alone
-    if (sketch.request.echo) return {Melody};
+    if (sketch.request.echo || first_notes(sketch.request)) return {Melody};
     switch (sketch.request.focus) {
     case RhythmGroove:
         if (power) return is_rock ? List{Riff} : List{Riff, Melody, Strum};

@@ -32,10 +32,7 @@ std::vector<Key> first_keys(const PieceRequest& request) {
         return {{-6, false}}; // all five black keys
     case InstrumentKind::Guitar: {
         if (request.skills.has(Fretted)) return {};
-        const Key major = strings.size() < 3 ? Key{1, false} : major_key_of(strings[strings.size() - 3] % 12);
-        const Key minor{major.fifths, true}; // on the same strings
-        if (request.frozen || !holds(classes_of(strings), tonic_of(minor))) return {major};
-        return {major, minor};
+        return {strings.size() < 3 ? Key{1, false} : major_key_of(strings[strings.size() - 3] % 12)};
     }
     case InstrumentKind::Bass: break;
     }
@@ -91,7 +88,7 @@ Key moved(Key key, int semitones) {
 }
 
 std::vector<Key> known_keys(const PieceRequest& request, PracticeStyle style) {
-    std::vector<Key> keys = open_string_keys(style, request);
+    std::vector<Key> keys = newcomers_keys(style, request);
     if (keys.empty()) keys = first_keys(request);
     if (!keys.empty()) return keys;
     const auto add = [&](const KeyList& list, bool minor) {
@@ -128,14 +125,15 @@ ChordQuality triad(ChordQuality quality) {
     }
 }
 
-/// A bass has only tonic, fourth and fifth there, a guitar in minor no raised seventh.
+/// Without the raised seventh of minor in the tune, there is none in the chord.
+void keep_to_first_notes(SketchChord& chord, const Sketch& sketch, PitchClasses notes) {
+    if (sketch.key.minor && holds(chord.tones & ~notes, sketch.tonic() + 11))
+        chord = {chord.start, chord.duration, chord.root, ChordQuality::Minor};
+}
+
+/// A bass has only tonic, fourth and fifth there.
 void keep_to_open_strings(SketchChord& chord, const Sketch& sketch, PitchClasses open) {
     const u8 tonic = sketch.tonic();
-    if (sketch.request.instrument == InstrumentKind::Guitar) {
-        if (sketch.key.minor && holds(chord.tones & ~open, tonic + 11))
-            chord = {chord.start, chord.duration, chord.root, ChordQuality::Minor};
-        return;
-    }
     if (holds(open, chord.root)) return;
     const int above = (chord.root + 12 - tonic) % 12;
     const int near = above == 2 ? 5 : above >= 10 ? 7 : 0;
@@ -172,7 +170,9 @@ std::vector<SketchChord> choose_chords(const Sketch& sketch, Dice& dice) {
     const bool by_style = sketch.style == PracticeStyle::Blues ||
                           (sketch.style == PracticeStyle::Bossa && !sketch.request.frozen);
     const bool sevenths = by_style || sketch.has(Sevenths);
-    const bool on_open_strings = sketch.request.instrument != InstrumentKind::Piano && !sketch.has(Fretted);
+    const bool is_bass = sketch.request.instrument == InstrumentKind::Bass;
+    const bool on_open_strings = is_bass && !sketch.has(Fretted);
+    const PitchClasses sung = is_bass ? 0 : first_notes(sketch.request);
     const PitchClasses open = classes_of(sketch.request.tuning.open_midi);
     const u64 bar = sketch.bar();
     const u8 tonic = sketch.tonic();
@@ -188,6 +188,7 @@ std::vector<SketchChord> choose_chords(const Sketch& sketch, Dice& dice) {
                 chords.emplace_back(start, duration, static_cast<u8>((tonic + roman.above_tonic) % 12),
                                     sevenths ? roman.quality : triad(roman.quality));
             if (on_open_strings) keep_to_open_strings(chord, sketch, open);
+            if (sung) keep_to_first_notes(chord, sketch, sung);
             start += duration;
         };
         add(text.substr(0, slash), first);

@@ -125,6 +125,7 @@ private:
 
 void add_blue_notes(const Sketch& sketch, std::vector<MelodyNote>& notes, Dice& dice) {
     if (sketch.style != PracticeStyle::Blues) return;
+    if (!sketch.request.frozen && !sketch.has(Skill::BluesScale)) return;
     for (std::size_t i = 1; i + 1 < notes.size(); ++i) {
         if (notes[i].strong || notes[i].fixed || !dice.chance(0.4)) continue;
         for (const int step : {1, -1}) {

@@ -33,6 +33,7 @@ PitchPool right_hand_pool(const Sketch& sketch) {
     }
     const int anchor = base + (sketch.tonic() + 12 - base % 12) % 12;
     int low = anchor - below, high = anchor + above;
+    if (first_notes(sketch.request)) low = 60, high = sketch.has(WhiteKeys) ? 67 : 70; // wherever home is
     if (!sketch.request.frozen) high = std::min(high, 84); // nobody likes to count ledger lines
     for (const u8 pitch : sketch.request.focus_pitches) {
         if (pitch < middle) continue;
@@ -44,6 +45,7 @@ PitchPool right_hand_pool(const Sketch& sketch) {
 
 PitchPool left_hand_pool(const Sketch& sketch) {
     int low = 41 + (sketch.tonic() + 7) % 12, high = low + (sketch.has(CScale) ? 12 : 7);
+    if (first_notes(sketch.request)) low = 48, high = sketch.has(WhiteKeys) ? 55 : 58;
     for (const u8 pitch : sketch.request.focus_pitches) {
         if (pitch >= middle) continue;
         low = std::min<int>(low, pitch);

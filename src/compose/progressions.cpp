@@ -115,43 +115,48 @@ void each_chord(std::string_view progression, auto use) {
     }
 }
 
-bool has_roots_among(PitchClasses open, std::string_view progression, Key key) {
-    const u8 tonic = tonic_of(key);
-    bool has = true;
-    each_chord(progression, [&](std::string_view chord) {
-        has = has && holds(open, tonic + read_roman_chord(chord, key.minor).above_tonic);
-    });
-    return has;
+/// A bass has the roots of its chords. A tune needs one note of each, and none that it would have to bend.
+bool goes_with(std::string_view text, Key key, PitchClasses notes, bool is_bass) {
+    const RomanChord chord = read_roman_chord(text, key.minor);
+    const u8 tonic = tonic_of(key), root = (tonic + chord.above_tonic) % 12;
+    if (is_bass) return holds(notes, root);
+    const PitchClasses tones = pitch_classes(root, chord_tone_set(chord.quality));
+    // Minor goes without its raised seventh here.
+    const PitchClasses altered = tones & ~scale_of(key) & ~(key.minor ? pitch_classes(tonic, 1 << 11) : 0);
+    const PitchClasses beside = pitch_classes(1, altered) | pitch_classes(11, altered);
+    return (tones & notes) && !(beside & notes);
 }
 
-/// Calls `use` with those of a style whose roots are all open strings, until it returns true.
-bool any_open_progression(PracticeStyle style, Key key, PhraseRole role, PitchClasses open, auto use) {
+/// Calls `use` with those of a style that a newcomer's few notes go with, until it returns true.
+bool any_first_progression(PracticeStyle style, Key key, PhraseRole role, const PieceRequest& request,
+                           auto use) {
+    const bool is_bass = request.instrument == InstrumentKind::Bass;
     const bool is_song = style == PracticeStyle::Folk || style == PracticeStyle::Pop;
-    const StyleChords& more = is_song                        ? open_songs
+    const StyleChords& more = !is_bass                       ? is_song ? more_folk : progressions[style]
+                                                    : is_song ? open_songs
                               : style == PracticeStyle::Rock ? open_riffs
                                                              : progressions[style];
+    const PitchClasses notes = first_notes(request);
+    const auto is_playable = [&](std::string_view progression) {
+        bool is = !progression.empty();
+        each_chord(progression,
+                   [&](std::string_view chord) { is = is && goes_with(chord, key, notes, is_bass); });
+        return is;
+    };
     for (const StyleChords* chords : {&more, &progressions[style]})
         for (const std::string_view text : (key.minor ? chords->minor : chords->major)[role])
-            if (!text.empty() && has_roots_among(open, text, key) && use(text)) return true;
+            if (is_playable(text) && use(text)) return true;
     return false;
 }
 
 /// One of these for a phrase. Empty where there is none.
-std::string_view pick_open_progression(PracticeStyle style, Key key, PhraseRole role, PitchClasses open,
-                                       Dice& dice) {
+std::string_view pick_first_progression(PracticeStyle style, Key key, PhraseRole role,
+                                        const PieceRequest& request, Dice& dice) {
     std::vector<std::string_view> known;
     const auto collect = [&](std::string_view text) { return known.push_back(text), false; };
-    any_open_progression(style, key, role, open, collect);
-    if (known.empty()) any_open_progression(style, key, PhraseRole::Opening, open, collect);
+    any_first_progression(style, key, role, request, collect);
+    if (known.empty()) any_first_progression(style, key, PhraseRole::Opening, request, collect);
     return known.empty() ? "" : dice.pick(known);
-}
-
-/// The strings of a bass player who knows no frets. None for all others, and for stored seeds.
-PitchClasses open_strings_alone(const PieceRequest& request) {
-    PitchClasses open = 0;
-    if (request.instrument == InstrumentKind::Bass && !request.skills.has(Skill::Fretted) && !request.frozen)
-        for (const u8 pitch : request.tuning.open_midi) open |= 1 << pitch % 12;
-    return open;
 }
 
 /// How often the notes to work in are at home in these chords.
@@ -222,17 +227,22 @@ RomanChord read_roman_chord(std::string_view text, bool minor) {
     return chord;
 }
 
-std::vector<Key> open_string_keys(PracticeStyle style, const PieceRequest& request) {
-    const PitchClasses open = open_strings_alone(request);
+std::vector<Key> newcomers_keys(PracticeStyle style, const PieceRequest& request) {
+    const PitchClasses notes = first_notes(request);
+    const bool is_bass = request.instrument == InstrumentKind::Bass, is_blues = style == PracticeStyle::Blues;
     std::vector<Key> keys;
-    for (i8 fifths = -5; fifths <= 6; ++fifths)
+    for (i8 fifths = -6; fifths < 6; ++fifths)
         for (const bool minor : {false, true}) {
-            if (minor && style == PracticeStyle::Blues) continue; // it stands on major chords
+            if (minor && is_blues) continue; // it stands on major chords
             const Key key{fifths, minor};
             const auto has_some = [&](PhraseRole role) {
-                return any_open_progression(style, key, role, open, [](std::string_view) { return true; });
+                return any_first_progression(style, key, role, request,
+                                             [](std::string_view) { return true; });
             };
-            if (holds(open, tonic_of(key)) && has_some(PhraseRole::Opening) && has_some(PhraseRole::Closing))
+            const bool has_notes = is_bass || !(notes & ~scale_of(key));
+            const bool is_blue = is_blues && !(notes & ~blues_scale_of(key));
+            if (holds(notes, tonic_of(key)) &&
+                (is_blue || (has_notes && has_some(PhraseRole::Opening) && has_some(PhraseRole::Closing))))
                 keys.push_back(key);
         }
     return keys;
@@ -250,9 +260,8 @@ std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, P
     const auto add = [&](std::string_view progression) {
         for (const std::string_view bar : words(progression)) bars.push_back(bar);
     };
-    const PitchClasses open = open_strings_alone(request);
     for (const PhrasePlan& phrase : phrases) {
-        if (const auto song = pick_open_progression(style, key, phrase.role, open, dice); !song.empty()) {
+        if (const auto song = pick_first_progression(style, key, phrase.role, request, dice); !song.empty()) {
             add(song);
             continue;
         }

@@ -15,9 +15,8 @@ struct RomanChord {
 /// Lower case is minor; a "b" in front lowers it; "7", "maj7", "h7" (half-diminished) and "o" may follow.
 RomanChord read_roman_chord(std::string_view text, bool minor);
 
-/// The keys in which a bass that knows only its open strings has every root of some songs in this style.
-/// Empty for all others.
-std::vector<Key> open_string_keys(PracticeStyle style, const PieceRequest& request);
+/// The keys in which some songs of this style go with a newcomer's few notes. Empty for all others.
+std::vector<Key> newcomers_keys(PracticeStyle style, const PieceRequest& request);
 
 /// One text for each bar: a chord, or two parted by "/".
 std::vector<std::string_view> choose_bars(std::span<const PhrasePlan> phrases, PracticeStyle style, Key key,

@@ -3,6 +3,7 @@
 #include "compose/draft.hpp"
 
 #include "base/enum_table.hpp"
+#include "compose/progressions.hpp"
 
 #include <algorithm>
 
@@ -23,13 +24,16 @@ f64 weight_of(PracticeStyle style, const PieceRequest& request) {
     return base * (ago == 0 ? 0.05 : ago == 1 ? 0.3 : 0.8);
 }
 
-/// Whether the learner has what the style takes. With a bass that plays only roots the band has it.
+/// Whether the learner has what the style takes. Under a newcomer's quarters, and with a bass that plays only
+/// roots, the band has it.
 bool suits(PracticeStyle style, const PieceRequest& request) {
     const bool piano = request.instrument == InstrumentKind::Piano,
                bass = request.instrument == InstrumentKind::Bass;
     const auto has = [&](Skill skill) { return request.skills.has(skill); };
-    if (bass && !has(Skill::Fretted) && !request.frozen)
-        return style == Folk || style == Pop || style == Rock || style == Blues || style == Bossa;
+    if (first_notes(request) && (bass || !has(Skill::Eighths))) {
+        const bool is_of_band = style != Waltz && style != Baroque && !(bass && style == Classical);
+        return style == Folk || (is_of_band && !newcomers_keys(style, request).empty());
+    }
     switch (style) {
     case Folk: return true;
     case Classical: return (piano && has(Skill::Skips)) || has(Skill::Arpeggio);

@@ -12,7 +12,8 @@ constexpr PitchClasses scale(std::initializer_list<int> steps) {
     return classes;
 }
 constexpr PitchClasses major = scale({0, 2, 4, 5, 7, 9, 11}), minor = scale({0, 2, 3, 5, 7, 8, 10});
-constexpr PitchClasses major_five = scale({0, 2, 4, 7, 9}), minor_five = scale({0, 3, 5, 7, 10});
+constexpr PitchClasses minor_five = scale({0, 3, 5, 7, 10});
+constexpr PitchClasses black_keys = scale({1, 3, 6, 8, 10});
 
 } // namespace
 
@@ -24,12 +25,29 @@ u8 tonic_of(Key key) { return static_cast<u8>((key.fifths * 7 + 84 + (key.minor 
 
 u8 Sketch::tonic() const { return tonic_of(key); }
 
-PitchClasses Sketch::key_scale() const { return pitch_classes(tonic(), key.minor ? minor : major); }
+PitchClasses scale_of(Key key) { return pitch_classes(tonic_of(key), key.minor ? minor : major); }
+PitchClasses blues_scale_of(Key key) { return pitch_classes(tonic_of(key), minor_five); }
+
+PitchClasses first_notes(const PieceRequest& request) {
+    if (request.frozen) return 0;
+    if (request.instrument == InstrumentKind::Piano) {
+        if (request.skills.has(Skill::HandsTogether) || request.skills.has(Skill::CScale)) return 0;
+        return request.skills.has(Skill::WhiteKeys) ? scale({0, 2, 4, 5, 7}) : black_keys;
+    }
+    if (request.skills.has(Skill::Fretted)) return 0;
+    const std::span<const u8> open = request.tuning.open_midi;
+    const bool is_guitar = request.instrument == InstrumentKind::Guitar; // sings on the upper four
+    PitchClasses notes = 0;
+    for (const u8 pitch : is_guitar ? open.last(std::min<std::size_t>(open.size(), 4)) : open)
+        notes |= 1 << pitch % 12;
+    return notes;
+}
+
+PitchClasses Sketch::key_scale() const { return scale_of(key); }
 
 PitchClasses Sketch::tune_scale() const {
     // On the black keys alone there is one scale, whatever the style.
-    if (request.instrument == InstrumentKind::Piano && !has(Skill::WhiteKeys))
-        return pitch_classes(tonic(), major_five);
+    if (request.instrument == InstrumentKind::Piano && !has(Skill::WhiteKeys)) return black_keys;
     if (style == PracticeStyle::Blues ||
         (style == PracticeStyle::Rock && key.minor && has(Skill::BluesScale)))
         return pitch_classes(tonic(), minor_five);

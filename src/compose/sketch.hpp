@@ -81,6 +81,13 @@ struct Sketch {
 };
 
 u8 tonic_of(Key key);
+PitchClasses scale_of(Key key); // minor is natural
+PitchClasses blues_scale_of(Key key);
+
+/// The notes of a newcomer who has only a handful of them, and no chords. None for all others, and for stored
+/// seeds.
+PitchClasses first_notes(const PieceRequest& request);
+
 std::string_view pitch_name(u8 pitch_class, Key key); // as the key writes it
 std::string note_name(u8 pitch, Key key);             // "Bb3"
 

@@ -25,8 +25,9 @@ std::string objection(const ComposedPiece& piece, const PieceRequest& request) {
     const bool in_quarters = plan.swing_ratio == 0.5f && plan.denominator == 4 && !has(Eighths);
     if (plan.numerator == 3 && !has(ThreeFour)) return "a waltz";
     if (plan.denominator == 8 && !has(SixEight)) return "6/8";
-    const bool on_open_strings = request.instrument != InstrumentKind::Piano && !has(Fretted);
-    if (piece.key.minor && !has(MinorKeys) && !on_open_strings) return "a minor key";
+    const bool has_one_place =
+        request.instrument == InstrumentKind::Piano ? !has(HandsTogether) : !has(Fretted);
+    if (piece.key.minor && !has(MinorKeys) && !has_one_place) return "a minor key";
     const PlayedPart part(piece.score);
     u64 busy_until[2] = {};
     const NoteEvent* last = nullptr;
@@ -35,6 +36,8 @@ std::string objection(const ComposedPiece& piece, const PieceRequest& request) {
         if (in_quarters && note->start_tick % 480 != 0) return "a note between the beats";
         if (request.instrument == InstrumentKind::Piano) {
             if (!has(WhiteKeys) && !(0b010101001010 >> note->pitch_midi % 12 & 1)) return "a white key";
+            if (has(WhiteKeys) && has_one_place && !(0b10110101 >> note->pitch_midi % 12 & 1))
+                return "a key beside the first five";
             if (busy_until[!left] > note->start_tick && !has(HandsTogether)) return "both hands at once";
             busy_until[left] = std::max(busy_until[left], end_tick(*note));
             const bool goes_on = last && note->start_tick / part.bar_ticks % 4 != 0;

@@ -3,6 +3,7 @@
 #include "engine/simulated_player.hpp"
 
 #include <gmock/gmock.h>
+#include <set>
 
 namespace zorv {
 namespace {
@@ -88,13 +89,36 @@ TEST(Wave, WantsNothingThatIsStillToBeTaught) {
     EXPECT_NEAR(info.rhythm_demand, info.rhythm_mu, 75);
 }
 
-TEST(Wave, KeepsBeginnersToTheirFirstNotes) {
-    WaveRequest request = wave(1);
-    request.rating = 900;
-    request.learned_skills.emplace();
-    EXPECT_THAT(plan_wave(request).piece.score.title, "Wave 1 • Folk in C major (Piano)");
-    request.learned_skills = {{"black", "fingers"}};
-    EXPECT_THAT(plan_wave(request).piece.score.title, "Wave 1 • Folk in Gb major (Piano)");
+TEST(Wave, TakesFirstNotesThroughManyKeysAndStyles) {
+    struct Case {
+        InstrumentKind instrument;
+        std::vector<std::string> skills;
+        std::set<int> notes;
+        std::size_t keys;
+    };
+    const Case cases[] = {
+        {InstrumentKind::Piano, {}, {0, 2, 4, 5, 7}, 3},
+        {InstrumentKind::Piano, {"black", "fingers"}, {1, 3, 6, 8, 10}, 4},
+        {InstrumentKind::Guitar, {}, {2, 4, 7, 11}, 4},
+    };
+    for (const auto& [instrument, skills, notes, least_keys] : cases) {
+        std::set<int> met;
+        std::set<std::string> keys;
+        std::set<PracticeStyle> styles;
+        for (u32 number = 1; number <= 60; ++number) {
+            WaveRequest request = wave(number);
+            request.instrument = instrument;
+            request.rating = 900;
+            request.learned_skills = skills;
+            const Wave wave = plan_wave(request);
+            keys.insert(wave.info.key_label);
+            styles.insert(wave.info.style);
+            for (const NoteEvent& note : wave.piece.score.notes) met.insert(note.pitch_midi % 12);
+        }
+        EXPECT_EQ(met, notes) << label(instrument);
+        EXPECT_GE(keys.size(), least_keys) << label(instrument);
+        EXPECT_GE(styles.size(), 5u) << label(instrument);
+    }
 }
 
 TEST(Wave, WorksInNotesThatTheLearnerCanReach) {
