@@ -81,7 +81,8 @@ f64 HarmonicFit::explained_by(std::span<const f64> fundamentals_hz) {
     std::array<Partial, most_partials> used;
     std::size_t count = 0;
     for (const f64& fundamental : fundamentals_hz) {
-        const int most = &fundamental == fundamentals_hz.data() ? 9 : 6;
+        // A low string alone may be mostly its upper partials. Those of more notes would explain anything.
+        const int most = &fundamental == fundamentals_hz.data() ? 16 : 6;
         for (int h = 1; h <= most && count < most_partials; ++h) {
             const f64 hz = fundamental * h * (1 + 0.00005 * h * h); // strings are stiff
             if (hz > highest_hz) break;

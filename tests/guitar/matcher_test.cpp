@@ -266,6 +266,15 @@ TEST(StringMatcher, TakesAnyStrokeForAScratch) {
     EXPECT_THAT(taken(listen({}, strokes, 1200, steps)), ElementsAre(0, 1));
 }
 
+TEST(StringMatcher, HearsTheLowestStringsOfABassByAllTheirPartials) {
+    for (const u8 note : {30, 33, 36, 40}) {
+        std::vector<f32> samples(24000);
+        const auto pluck = render_test_pluck(midi_to_frequency(note), 0.45, string_rate, 0.72f, note);
+        samples.insert(samples.end(), pluck.begin(), pluck.end());
+        EXPECT_THAT(taken(listen(samples, bass, {{500, {note}}})), ElementsAre(0)) << int{note};
+    }
+}
+
 TEST(StringMatcher, TakesNoOtherNoteFromABassWithoutNoise) {
     std::vector<f32> samples(24000);
     for (const auto& [note, seconds] : {std::pair(36, 1.0), {47, 0.3}, {40, 1.0}}) {
