@@ -240,7 +240,9 @@ Draft draft_piece(const PieceRequest& request, const Setting& setting, PieceDiff
                   .form = setting.form};
     sketch.phrases = plan_phrases(phrase_count(request, setting), setting.style, request, dice);
     if (request.echo) plan_calls(sketch.phrases);
-    sketch.key = choose_key(request, setting.style, dice);
+    // Where keys are few, the easiest of them would win nearly always, if all candidates had their own.
+    Dice of_request(~request.seed);
+    sketch.key = choose_key(request, setting.style, first_notes(request) ? of_request : dice);
     sketch.chords = choose_chords(sketch, dice);
     sketch.tempo = tempo_steps(bpm, sketch);
     Part part = instruments[request.instrument](sketch, dice);

@@ -39,7 +39,8 @@ std::vector<int> way_home(const Palette& last_chord, const Compass& compass, con
         }
         if (way.size() == notes) ways.push_back(std::move(way));
     }
-    return ways.empty() ? std::vector<int>() : ways[choice % ways.size()];
+    ways.emplace_back(); // the tune finds its own: where one alone is known, all pieces would end alike
+    return ways[choice % ways.size()];
 }
 
 } // namespace zorv

@@ -7,7 +7,7 @@
 namespace zorv {
 
 /// The places of so many notes before the last one. `choice` picks among the ways that this voice can go;
-/// empty where there is none.
+/// empty where the tune is to find its own.
 std::vector<int> way_home(const Palette& last_chord, const Compass& compass, const Voice& voice,
                           bool in_minor, int target, std::size_t notes, std::size_t choice);
 

@@ -93,7 +93,12 @@ TEST_F(ComposedPractice, AStretchPaysMoreAndOnlyAFinishIsRemembered) {
     ask("POST /api/session/stop");
     EXPECT_TRUE(state->progress.store.list_attempts(ada, {}, 9)->empty());
 
-    const json::Value wave = start_wave(8)["endless_wave"];
+    json::Value wave = start_wave(8)["endless_wave"];
+    // With so few notes, one piece in four is no harder than usual, and none is promised.
+    for (int i = 0; i < 10 && wave["stretch"] == json::Value(); ++i) {
+        ask("POST /api/session/stop");
+        wave = start_wave(8)["endless_wave"];
+    }
     ASSERT_EQ(wave["stretch"], json::Value("rhythm"));
     play_well();
     SessionSummary plain;
