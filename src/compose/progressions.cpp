@@ -77,8 +77,7 @@ constexpr EnumTable<PracticeStyle, StyleChords> progressions = {{
     },
 }};
 
-/// Who plays their first notes hears nothing but folk tunes: these make them less alike. Stored seeds don't
-/// know them.
+/// Folk tunes, and a newcomer's pop songs, would grow alike without these. Stored seeds don't know them.
 constexpr StyleChords more_folk = {
     {{{"I vi I IV", "I IV vi V", "I V vi IV", "I I vi V", "I V IV V"},
       {"IV I vi V", "vi vi IV V", "IV V I V", "ii V I V"},
@@ -127,15 +126,17 @@ bool goes_with(std::string_view text, Key key, PitchClasses notes, bool is_bass)
     return (tones & notes) && !(beside & notes);
 }
 
+/// What newcomers hear beside the usual progressions of a style.
+const StyleChords& more_chords(PracticeStyle style, bool is_bass) {
+    if (style == PracticeStyle::Folk || style == PracticeStyle::Pop) return is_bass ? open_songs : more_folk;
+    return is_bass && style == PracticeStyle::Rock ? open_riffs : progressions[style];
+}
+
 /// Calls `use` with those of a style that a newcomer's few notes go with, until it returns true.
 bool any_first_progression(PracticeStyle style, Key key, PhraseRole role, const PieceRequest& request,
                            auto use) {
     const bool is_bass = request.instrument == InstrumentKind::Bass;
-    const bool is_song = style == PracticeStyle::Folk || style == PracticeStyle::Pop;
-    const StyleChords& more = !is_bass                       ? is_song ? more_folk : progressions[style]
-                                                    : is_song ? open_songs
-                              : style == PracticeStyle::Rock ? open_riffs
-                                                             : progressions[style];
+    const StyleChords& more = more_chords(style, is_bass);
     const PitchClasses notes = first_notes(request);
     const auto is_playable = [&](std::string_view progression) {
         bool is = !progression.empty();
