@@ -129,14 +129,23 @@ bool is_clear(const Keys& keys, const BandInstrument& instrument) {
     return keys.back() <= instrument.highest;
 }
 
-template <class A, class B> f32 mean_distance(const A& from, const B& to) {
-    f32 sum = 0;
+/// How far each key of both is from the nearest of the other, on average, added up.
+template <class A, class B> f32 distance_between(const A& from, const B& to) {
+    std::array<int, 8> nearest_from;
+    nearest_from.fill(127);
+    int there = 0, back = 0;
     for (const int key : from) {
         int nearest = 127;
-        for (const int other : to) nearest = std::min(nearest, std::abs(key - other));
-        sum += static_cast<f32>(nearest);
+        for (std::size_t i = 0; i < to.size(); ++i) {
+            const int distance = std::abs(key - to[i]);
+            nearest = std::min(nearest, distance);
+            nearest_from[i] = std::min(nearest_from[i], distance);
+        }
+        there += nearest;
     }
-    return sum / static_cast<f32>(from.size());
+    for (std::size_t i = 0; i < to.size(); ++i) back += nearest_from[i];
+    return static_cast<f32>(there) / static_cast<f32>(from.size()) +
+           static_cast<f32>(back) / static_cast<f32>(to.size());
 }
 
 /// Calls `take` with every way to play the chord that is clear enough.
@@ -183,7 +192,7 @@ f32 cost_of_place(const Keys& keys, const VoicingRequest& request) {
 /// And what to come there from the chord before.
 template <class Before> f32 cost_of_move(const Before& before, const Keys& keys) {
     if (before.empty() || keys.empty()) return 0;
-    return 1.6f * (mean_distance(before, keys) + mean_distance(keys, before)) +
+    return 1.6f * distance_between(before, keys) +
            0.5f * static_cast<f32>(std::abs(before.back() - keys.back()));
 }
 

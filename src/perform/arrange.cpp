@@ -9,8 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <set>
 
 namespace zorv {
 
@@ -74,18 +72,21 @@ MetreClass metre_class(const BackingSpec& backing, const std::vector<u64>& bars)
     return static_cast<MetreClass>(std::ranges::max_element(counts) - counts.begin());
 }
 
-/// When full chords are struck.
-std::set<u64> chord_strokes(const SongScore& score) {
-    std::map<u64, u64> keys;
-    for (const NoteEvent& note : score.notes) ++keys[note.start_tick];
-    std::set<u64> strokes;
-    for (const auto& [tick, count] : keys)
-        if (count >= full_chord) strokes.insert(tick);
+/// When full chords are struck, in order.
+std::vector<u64> chord_strokes(const SongScore& score) {
+    std::vector<u64> strokes;
+    for (auto note = score.notes.begin(); note != score.notes.end();) {
+        const auto next = std::find_if(note, score.notes.end(), [&](const NoteEvent& later) {
+            return later.start_tick != note->start_tick;
+        });
+        if (static_cast<u64>(next - note) >= full_chord) strokes.push_back(note->start_tick);
+        note = next;
+    }
     return strokes;
 }
 
 /// Whether chords are what the piece is about, though single notes stand between them.
-bool has_strokes(const std::set<u64>& strokes, const std::vector<u64>& bars) {
+bool has_strokes(std::span<const u64> strokes, const std::vector<u64>& bars) {
     return strokes.size() >= 2 * (bars.size() - 1);
 }
 
@@ -93,7 +94,7 @@ bool has_strokes(const std::set<u64>& strokes, const std::vector<u64>& bars) {
 /// first. A tune alone has room for two in a bar of four or of six eighths, and for one more on the beat
 /// before its last note and where that comes home.
 std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector<u64>& bars, f64 keys_at_once,
-                                   const std::set<u64>& strokes, u64 last_note) {
+                                   std::span<const u64> strokes, u64 last_note) {
     const bool is_full = keys_at_once >= full_chord, has_chords = is_full || has_strokes(strokes, bars);
     std::vector<ChordSlot> slots;
     for (std::size_t i = 0; i + 1 < bars.size(); ++i) {
@@ -102,7 +103,8 @@ std::vector<ChordSlot> chord_slots(const BackingSpec& backing, const std::vector
         const u64 half = u64{2} * backing.ppqn * numerator / denominator;
         const auto may_change = [&](u64 start) {
             return is_full || (has_halves && start == bars[i] + half) ||
-                   (has_chords && strokes.contains(start) && *strokes.lower_bound(bars[i]) < start);
+                   (has_chords && std::ranges::binary_search(strokes, start) &&
+                    *std::ranges::lower_bound(strokes, bars[i]) < start);
         };
         for (const band::PlanBeat& beat : band::beats_of_bar(backing.ppqn, {{}, 0, numerator, denominator}))
             if (const u64 start = bars[i] + beat.tick;
@@ -226,7 +228,7 @@ ArrangedPiece arrange_piece(const Moods& moods, const Piece& piece, const SongSc
     const bool has_sevenths =
         std::ranges::find(sevenths_belong_to, mood.name) != std::end(sevenths_belong_to);
     // A seventh may come long after its chord.
-    const std::set<u64> strokes = has_sevenths ? std::set<u64>{} : chord_strokes(score);
+    const std::vector<u64> strokes = has_sevenths ? std::vector<u64>() : chord_strokes(score);
     const bool has_chords = keys >= full_chord || has_strokes(strokes, bars);
     Harmony harmony =
         find_harmony(score, {.slots = chord_slots(backing, bars, keys, strokes, last_onset(score)),
