@@ -127,8 +127,10 @@ ChordQuality triad(ChordQuality quality) {
 
 /// Without the raised seventh of minor in the tune, there is none in the chord.
 void keep_to_first_notes(SketchChord& chord, const Sketch& sketch, PitchClasses notes) {
-    if (sketch.key.minor && holds(chord.tones & ~notes, sketch.tonic() + 11))
-        chord = {chord.start, chord.duration, chord.root, ChordQuality::Minor};
+    if (!sketch.key.minor || !holds(chord.tones & ~notes, sketch.tonic() + 11)) return;
+    const bool has_seventh = triad(chord.quality) != chord.quality; // often all that the tune has of it
+    chord = {chord.start, chord.duration, chord.root,
+             has_seventh ? ChordQuality::Minor7 : ChordQuality::Minor};
 }
 
 /// A bass has only tonic, fourth and fifth there.
