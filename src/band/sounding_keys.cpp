@@ -6,6 +6,16 @@
 
 namespace zorv::band {
 
+namespace {
+
+std::bitset<128> keys_of(const std::array<u32, 256>& held) {
+    std::bitset<128> keys;
+    for (std::size_t key = 0; key < keys.size(); ++key) keys.set(key, held[key] > 0);
+    return keys;
+}
+
+} // namespace
+
 const std::array<u32, 256>& SoundingKeys::during(u64 start, u64 end) {
     for (; next_ < notes_.size() && notes_[next_].tick < end; ++next_) {
         const auto& [tick, duration, key] = notes_[next_];
@@ -29,23 +39,23 @@ bool clashes_with(int key, const std::array<u32, 256>& held) {
     return false;
 }
 
-std::bitset<128> keys_rubbing(const std::array<u32, 256>& held) {
-    std::bitset<128> rubbing;
+std::bitset<128> keys_clashing(const std::array<u32, 256>& held) {
+    std::bitset<128> clashing;
     for (int own = 0; own < 128; ++own) {
         if (held[static_cast<std::size_t>(own)] == 0) continue;
         for (int key = 0; key < 128; ++key)
-            if (clashes(key, own) || key == own || std::abs(key - own) == 2)
-                rubbing.set(static_cast<std::size_t>(key));
+            if (clashes(key, own)) clashing.set(static_cast<std::size_t>(key));
     }
-    return rubbing;
+    return clashing;
+}
+
+std::bitset<128> keys_rubbing(const std::array<u32, 256>& held) {
+    const std::bitset<128> own = keys_of(held);
+    return keys_clashing(held) | own | own << 2 | own >> 2;
 }
 
 std::bitset<128> TakenKeys::during(u64 start, u64 end) {
-    std::bitset<128> taken = keys_rubbing(long_notes_.during(start, end));
-    const auto& played = notes_.during(start, end);
-    for (std::size_t key = 0; key < taken.size(); ++key)
-        if (played[key] > 0) taken.set(key);
-    return taken;
+    return keys_rubbing(long_notes_.during(start, end)) | keys_of(notes_.during(start, end));
 }
 
 } // namespace zorv::band

@@ -33,6 +33,7 @@ private:
 /// Whether a key lies a semitone beside one that is held, in any octave. A major seventh below is a colour.
 bool clashes(int key, int held);
 bool clashes_with(int key, const std::array<u32, 256>& held);
+std::bitset<128> keys_clashing(const std::array<u32, 256>& held);
 /// The keys on which a chord would disturb those held: the same ones, a tone beside them, or where it
 /// clashes.
 std::bitset<128> keys_rubbing(const std::array<u32, 256>& held);

@@ -68,9 +68,7 @@ private:
 
         std::bitset<128> taken = taken_.during(tick, tick + duration);
         if (symbol >= '1' && symbol <= '8') {
-            const auto& struck = strokes_.during(tick, tick + 1);
-            for (int key = 0; key < 128; ++key)
-                if (clashes_with(key, struck)) taken.set(static_cast<std::size_t>(key));
+            taken |= keys_clashing(strokes_.during(tick, tick + 1));
             if (const auto key = broken(static_cast<std::size_t>(symbol - '1'), taken)) {
                 last_ = *key;
                 part_.add(tick, duration, last_, velocity, weight);

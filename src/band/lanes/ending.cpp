@@ -35,9 +35,7 @@ public:
             TakenKeys(part_.plan.request.player_notes, part_.plan.long_notes).during(start_, start_ + held_);
         // An ending is held for long, and rubs against short notes as well.
         SoundingKeys learner(part_.plan.request.player_notes);
-        const auto& played = learner.during(start_, start_ + held_);
-        for (int key = 0; key < 128; ++key)
-            if (clashes_with(key, played)) taken_.set(static_cast<std::size_t>(key));
+        taken_ |= keys_clashing(learner.during(start_, start_ + held_));
         switch (part_.lane.kind) {
         case LaneKind::Bass: return play_bass();
         case LaneKind::Chords:
